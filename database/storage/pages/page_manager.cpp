@@ -2,8 +2,8 @@
 // cache, which has a limit; the first change moves it from there to its session, and the others
 // read what the storage has. So one number can stand for several versions, in practice two at most.
 //
-// When room is needed, the cache drops the page that came first, but passes over those used since
-// it last looked: reading a page never has to reorder a list.
+// The cache replaces pages by the second-chance algorithm: it drops the oldest page, but skips
+// those that were used since it last looked. So reading a page never has to reorder a list.
 
 #include "page_manager.h"
 
@@ -20,10 +20,11 @@ namespace krv {
 namespace {
 
 constexpr size_t kSparePages = 64;
-// In ChangedBy: the page is gone, its change has yet to be forgotten.
+// The value of ChangedBy for a page that the commit has freed, until the page is dropped.
 constexpr TKRVSessionID kFreed{-3};
 
-// The next push_back won't fail. Grows as that does: a change may have very many pages.
+// Makes sure that the next push_back can't fail. The capacity doubles, as a change may have very
+// many pages.
 void MakeRoomForOne(auto& list) {
   if (list.size() == list.capacity()) list.reserve(2 * list.size() + 1);
 }
@@ -93,8 +94,8 @@ TKRVPage* TKRVPageManager::MakePage(SessionPages& changes, PageType type) {
   return inserted;
 }
 
-// Many values make a transaction large, and are hardly looked at again before it ends: when there
-// are many such pages, the oldest ones leave the memory.
+// New pages of BLOB values can make a transaction large, and are rarely read again before it ends.
+// When there are many, the oldest ones are written early and leave the memory.
 void TKRVPageManager::KeepValuePage(SessionPages& changes, int32_t pageNo) {
   constexpr size_t kMost = 1024, kLeaving = 768;
   changes.values.push_back(pageNo);
@@ -124,20 +125,20 @@ void TKRVPageManager::KeepValuePage(SessionPages& changes, int32_t pageNo) {
   changes.values.insert(changes.values.begin(), staying.begin(), staying.end());
 }
 
-// Not while somebody uses the page, or a savepoint has to restore parts of it; nor one of a chain,
-// whose header says more than the type.
+// False while the page is held, or a savepoint has to restore parts of it; also for a page in a
+// chain, whose header says more than the type.
 bool TKRVPageManager::CanLeaveMemory(const TKRVPage& page) const {
   return page.UseCount == 0 && PageHeader::ReadNextPage(page.Buffer) == -1 &&
          std::ranges::find(undo_.ranges, &page, &Undo::Range::page) == undo_.ranges.end();
 }
 
-// A page that the same transaction added and gave up, if there is one. Without this, a transaction
-// that replaces many values would make the file as large as all of them together.
+// Reuses a page that the same transaction has added and freed, if there is one. Without this, a
+// transaction that replaces many values would make the file as large as all of them together.
 TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   if (changes.reusable.empty()) return nullptr;
   const int32_t pageNo = changes.reusable.back();
   TKRVPage* page = Find(changes.session, pageNo);
-  if (page->UseCount > 0) return nullptr;  // who gave it up still reads it
+  if (page->UseCount > 0) return nullptr;  // still held by the code that freed it
   if (!page->Buffer) page = Fetch(changes.session, pageNo);
   page->SessionID = changes.session;
   if (undo_.savepoint && undo_.session == changes.session) {
@@ -174,7 +175,7 @@ TKRVPage* TKRVPageManager::Fetch(TKRVSessionID session, int32_t pageNo) {
     read.PageNo = pageNo;
     if (page->IsNew) {
       InternalReadPage(read);
-    } else {  // given up
+    } else {  // freed
       AllocBuffer(read);
       std::memset(read.Buffer, 0, pageSize_);
     }
@@ -207,9 +208,9 @@ void TKRVPageManager::RemovePage(TKRVSessionID session, int32_t pageNo) {
   EmptyRemoved(changes);
 }
 
-// Pages of values that were changed and then given up wait for the commit without a buffer: else a
-// statement that replaces all values of a table would need as much memory as they. Those that the
-// current savepoint may bring back keep it.
+// Drops the buffers of freed BLOB pages before the commit. Otherwise, a statement that replaces all
+// values of a table would need as much memory as they take. Pages that the current savepoint may
+// restore keep their buffers.
 void TKRVPageManager::EmptyRemoved(SessionPages& changes) {
   if (headerSize_ == 0) return;
   const bool mayComeBack = undo_.savepoint && undo_.session == changes.session;
@@ -238,7 +239,7 @@ void TKRVPageManager::Change(TKRVPage& page, TKRVSessionID session, size_t offse
   }
   const bool save = undo_.savepoint && undo_.session == session && !storageHasOld;
   if (save) {
-    MakeRoomForOne(undo_.ranges);  // both get it, or neither
+    MakeRoomForOne(undo_.ranges);  // so that bytes and ranges stay in step
     undo_.bytes.insert(undo_.bytes.end(), page.Buffer + offset, page.Buffer + offset + size);
     undo_.ranges.push_back({&page, offset, size});
   }
@@ -312,7 +313,8 @@ void TKRVPageManager::ApplyChanges(TKRVSessionID session) {
     if (page->UseCount > 0) throw EKRVException(errors::WritePageInUse, "Cannot write used page");
   if (undo_.session == session) ForgetSavepoint();
 
-  // Both lists shrink by what is done, so that a failure leaves the rest.
+  // The lists of removed and of changed pages shrink as the work proceeds, so that a failure leaves
+  // the rest.
   changes.emptied = 0;
   changes.removed.insert(changes.removed.end(), changes.reusable.begin(), changes.reusable.end());
   changes.reusable.clear();
@@ -380,7 +382,7 @@ void TKRVPageManager::CancelChanges(TKRVSessionID session) {
   RemoveAdded(changes, 0);
 }
 
-// But for the first `count` pages that the session has added.
+// Frees the pages that the session has added, but for the first `count`.
 void TKRVPageManager::RemoveAdded(SessionPages& changes, size_t count) {
   while (changes.added.size() > count) {
     const int32_t pageNo = changes.added.back();

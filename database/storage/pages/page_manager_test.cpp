@@ -125,7 +125,7 @@ TEST_F(PageManager, TakesItsOwnPagesAgainWithinATransaction) {
   EXPECT_EQ(add(9), 1);
   manager.RemovePage(kOnlySession, 1);
   {
-    // What a failed statement did is taken back: page 1 is free again and page 2 has its value.
+    // A failed statement is undone: page 1 is free again and page 2 has its value.
     const PageSavepoint savepoint(manager, kOnlySession);
     EXPECT_EQ(add(10), 1);
     manager.RemovePage(kOnlySession, 2);

@@ -1,6 +1,6 @@
-// Pages that live in the memory of this process, without page headers. Holders work on the stored
-// bytes themselves, so changes are there at once and CancelChanges can't take them back;
-// a PageSavepoint can.
+// Pages that live in the memory of this process, without page headers. A HeldPage gives access to
+// the stored bytes themselves: changes take effect at once, and CancelChanges can't undo them; a
+// PageSavepoint can.
 #pragma once
 
 #include <vector>

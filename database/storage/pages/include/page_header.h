@@ -8,7 +8,7 @@
 
 namespace krv {
 
-// The values are stored.
+// Page types, by the numbers that database files store.
 enum class PageType : uint16_t {
   Unknown,
   Empty,
@@ -23,7 +23,7 @@ enum class PageType : uint16_t {
   Records,
   Blobs,
   Index,
-  // From here on, pages never say that they are in use, and older versions don't know the type.
+  // IsInUse is false for the types below, and older versions don't know them.
   PageUses,
   Any = 255,  // never stored: asks for a page of whatever type
 };
@@ -72,8 +72,7 @@ struct PageHeader {
     std::memcpy(bytes + 22, &table, sizeof table);
   }
 
-  // Whether the page says that it belongs to something: never where no page was written yet, nor when it was
-  // given back.
+  // Whether the header marks the page as used. False for a page that was never written, and for a freed one.
   static bool IsInUse(const std::byte* bytes) {
     return std::memcmp(bytes, kSignature, sizeof kSignature) == 0 &&
            ReadChangeCounter(bytes) != kFreed && ReadType(bytes) > PageType::Empty &&
@@ -83,16 +82,16 @@ struct PageHeader {
   // Marks a change, so that other processes drop their copy of the page.
   void CountChange();
 
-  // Stored in place of the change counter of a page that was given back.
+  // Stored in place of the change counter of a freed page.
   static constexpr int32_t kFreed = 0x7FFFFFFF;
 
   bool operator==(const PageHeader&) const = default;
 };
 
-// The name of a stored page type in messages. Others fail with 30382.
+// The name of a page type in messages. Throws PageTypeUnknown for other numbers.
 std::string GetPageTypeName(PageType type);
 
-// Fails with the caller's error code when a page is of another type than wanted.
+// Throws the caller's error code when a page is of another type than wanted.
 void CheckPageType(PageType found, PageType wanted, int32_t errorCode);
 
 }  // namespace krv

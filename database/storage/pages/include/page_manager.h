@@ -30,7 +30,7 @@ namespace krv {
 
 class TKRVPageManager;
 
-// What the users of a page note for each other. All of it is at 0 once the page may have changed.
+// Hints that the users of a page leave for one another. They are reset to 0 when the page may have changed.
 struct TKRVPageNotes {
   uint32_t Number = 0, Offset = 0;  // a reader: which thing comes next, and where it lies
   uint32_t End = 0, FreeID = 0;     // a writer: where there is room, and an ID above all others
@@ -38,18 +38,18 @@ struct TKRVPageNotes {
 
 // A page in memory. Only managers look inside; everyone else has a HeldPage.
 struct TKRVPage {
-  std::byte* Buffer = nullptr;  // header first; null: a new page of values that was stored early
+  std::byte* Buffer = nullptr;  // header first; null: the data have left the memory early
   EngineBytes OwnBuffer;        // empty: `Buffer` is where the manager stores the page
   int32_t PageNo = -1;
   int32_t UseCount = 0;
-  TKRVSessionID SessionID = kNoSession;  // that took the page last
-  TKRVSessionID ChangedBy = kNoSession;  // whose change this is; kNoSession: as committed
+  TKRVSessionID SessionID = kNoSession;  // the session that took the page last
+  TKRVSessionID ChangedBy = kNoSession;  // the session that changed it; kNoSession: as committed
   uint32_t Generation = 0;  // of the manager, when the page was last known to be current
   uint32_t SavedIn = 0;     // the savepoint that can restore the whole page
   size_t ChangedEnd = 0;    // behind this, the storage has the same bytes
   TKRVPageNotes Notes;
   bool EncryptOnWrite = true;
-  bool IsDamaged = false;  // the storage has to be asked who may read it
+  bool IsDamaged = false;  // each use asks the storage who may read it
   bool IsNew = false;      // since the session's last commit
   bool Touched = false;    // since the cache last looked for a page to drop
   TKRVPageManager* Manager = nullptr;
@@ -57,7 +57,7 @@ struct TKRVPage {
   TKRVPage *Newer = nullptr, *Older = nullptr;  // among the committed pages
 };
 
-// The right to use a page. Its end releases the page.
+// Keeps a page in memory, at one place, until its end.
 class HeldPage {
  public:
   HeldPage() = default;
@@ -79,7 +79,7 @@ class HeldPage {
   // as committed.
   inline void SetModified() const;
 
-  // The same for `size` bytes from `offset` of the data only. Less is saved and written.
+  // SetModified for only `size` bytes from `offset` of the data, so that less has to be saved and written.
   inline void SetModified(size_t offset, size_t size) const;
 
   TKRVPageNotes& Notes() const { return page_->Notes; }
@@ -114,8 +114,8 @@ class TKRVPageManager {
   // A new page, already modified, with zeros for data.
   HeldPage AddPage(TKRVSessionID session, PageType type);
 
-  // Fails when there is no such page or it is of another type. Other sessions may hold it too, as in the
-  // pauses of their scans: a lock of the table keeps them from changing what is read.
+  // Throws when there is no such page, or it is of another type. Other sessions may hold the page at the same time,
+  // as in the pauses of their scans: a table lock keeps them from changing what is read.
   HeldPage GetPage(TKRVSessionID session, int32_t pageNo, PageType type) {
     TKRVPage* page = Find(session, pageNo);
     if (!page || page->Generation != generation_) page = Fetch(session, pageNo);
@@ -125,8 +125,8 @@ class TKRVPageManager {
     return HeldPage(page);
   }
 
-  // Scope guard for reading without any lock, while memory has all pages as they were last
-  // committed. False when it may not; a page that isn't there ends the attempt with NotInMemory.
+  // Scope guard for reading without any lock. It is false unless memory has the pages as they were last committed.
+  // While it lives, GetPage throws NotInMemory for a page that would have to be read from the storage.
   class MemoryOnly {
    public:
     explicit MemoryOnly(TKRVPageManager& manager) : manager_(manager) {
@@ -141,21 +141,21 @@ class TKRVPageManager {
   };
   struct NotInMemory {};
 
-  // Gives the page back when the session commits.
+  // Frees the page when the session commits.
   virtual void RemovePage(TKRVSessionID session, int32_t pageNo);
 
-  // Commit and rollback; no changed page may be held. What a failing commit could not write stays
-  // with the session. Managers that hand out their storage itself can't roll back.
+  // Commit and rollback; no changed page may be held. When a commit fails, the pages that it couldn't write stay
+  // changed in the session. Managers whose pages are the storage itself can't roll back.
   virtual void ApplyChanges(TKRVSessionID session);
   virtual void CancelChanges(TKRVSessionID session);
   bool HasChanges(TKRVSessionID session) const;
 
-  // Where a table's list of pages (btree_page_index.h) looks for room. This stays when the table is closed: most
-  // statements open it anew.
+  // The state of the free-space search in a table's list of pages (btree_page_index.h). It is kept here since most
+  // statements open the table anew.
   struct RoomSearch {
-    int32_t Taken = -1;       // a new page, or one that a search found; it may be full or gone
+    int32_t Taken = -1;       // the page that got data last; it may be full or gone
     int32_t SearchedTo = -1;  // the last page of the leaf that was searched last
-    int NewPagesFirst = 0;    // before the next search
+    int NewPagesFirst = 0;    // to take before the next search
   };
   RoomSearch& GetRoomSearch(int32_t root) { return roomSearches_[root]; }
 
@@ -172,7 +172,7 @@ class TKRVPageManager {
   }
   [[noreturn]] static void FailType(PageType wanted, PageType found);
 
-  // Else the storage has the latest version of the page, if there is one.
+  // If false, the storage has the latest version of the page, if any.
   bool IsInMemory(TKRVSessionID session, int32_t pageNo) const { return Find(session, pageNo); }
 
   bool IsChangedBy(TKRVSessionID session, int32_t pageNo) const {
@@ -185,32 +185,33 @@ class TKRVPageManager {
   bool memoryOnly_ = false;
 
   // The storage behind the pages.
-  // For the page's session. Sets PageNo, and a buffer of zeros.
+  //
+  // InternalAddPage adds a page for its session: it sets PageNo, and a buffer of zeros.
   virtual void InternalAddPage(TKRVPage& page) = 0;
   virtual void InternalRemovePage(int32_t pageNo) = 0;
   virtual void InternalReadPage(TKRVPage& page) = 0;  // sets the buffer
-  // A commit writes its pages one by one, but tells of a few of them beforehand, each once.
+  // A commit writes its pages one by one. Before that, it passes them here in groups of up to kPreparedPages.
   static constexpr size_t kPreparedPages = 8;
   virtual void PrepareWrites(std::span<TKRVPage* const>) {}
   virtual void InternalWritePage(TKRVPage& page) = 0;
 
-  // For new pages, so that other processes notice a number that was used before.
+  // The first change counter of a new page: random, so that other processes notice if its number was used before.
   static int32_t RandomChangeCounter();
 
-  // Writes the data of new pages before their commit, so that they can leave the memory: the commit
-  // then finds them without a buffer, and only adds the headers. False when the storage can't.
+  // Writes the data of new pages before their commit, so that they can leave the memory. The commit finds these pages
+  // without a buffer, and only adds the headers. False when the storage can't do that.
   virtual bool StoreEarly(std::span<TKRVPage* const>) { return false; }
 
-  // Where other processes write too: makes sure that the page is as stored. Each committed page
-  // passes here once after generation_ has changed.
+  // For storage that other processes write, too: loads the page again if it has changed there. Called for each
+  // committed page when it is used for the first time after generation_ has changed.
   virtual void RefreshIfChanged(TKRVPage&) {}
 
-  // What a commit of the session will write where the storage has something: pages that it has
-  // changed, among new ones, and the numbers of those that it gives up.
+  // The changes that a commit of the session will write: the pages that it has changed, among them new ones, and the
+  // numbers of those that it frees.
   struct PendingCommit {
     std::span<const TKRVPage* const> changed;
     std::span<const int32_t> removed;
-    std::span<const int32_t> added;  // by InternalAddPage, also those that it has given up since
+    std::span<const int32_t> added;  // by InternalAddPage, also those freed since
   };
   PendingCommit GetPendingCommit(TKRVSessionID session) {
     const SessionPages& changes = PagesOf(session);
@@ -219,8 +220,7 @@ class TKRVPageManager {
 
   void ForgetCommittedPages();  // the storage has others now
 
-  // The part of a rollback that needs no storage: what the session has changed can't be committed
-  // any more.
+  // The part of a rollback that needs no storage: afterwards, the session's changes can't be committed any more.
   void ForgetChanges(TKRVSessionID session);
 
   // Makes sure that the page has a buffer of its own. A new one has undefined content.
@@ -233,17 +233,17 @@ class TKRVPageManager {
   friend class HeldPage;
   friend class PageSavepoint;
 
-  // What a session did since its last commit or rollback, in this order.
+  // The changes of a session since its last commit or rollback, in their order.
   struct SessionPages {
     TKRVSessionID session;
     std::vector<TKRVPage*> dirty;
     std::vector<int32_t> added, removed;
-    std::vector<int32_t> reusable;  // added and given up again
+    std::vector<int32_t> reusable;  // added and freed again
     std::vector<int32_t> values;    // added for BLOB values and still in memory, the latest last
     size_t emptied = 0;             // how many of `removed` EmptyRemoved has seen
   };
 
-  // What the current savepoint needs to undo its session's changes.
+  // The undo log of the current savepoint.
   struct Undo {
     struct Range {
       TKRVPage* page;
@@ -299,7 +299,7 @@ class TKRVPageManager {
   size_t pagesInMemory_ = 0;
   std::vector<std::unique_ptr<TKRVPage>> spare_;
 
-  // The committed ones among them, by arrival.
+  // The cached pages, which are committed ones, in the order of their arrival.
   TKRVPage *newest_ = nullptr, *oldest_ = nullptr;
   size_t cachedPages_ = 0;
   size_t maxCachedPages_ = 1000;
@@ -310,9 +310,9 @@ class TKRVPageManager {
   uint32_t lastSavepoint_ = 0;
 };
 
-// Undoes what a session changes during the life of this object, unless Keep() is called. Pages
-// taken meanwhile must be released before. One inside another leaves the work to the outer one; a
-// commit or rollback of the session keeps.
+// Scope guard that undoes the page changes of a session, unless Keep() is called. Pages that were taken meanwhile
+// must be released before its end. A savepoint inside another one does nothing: the outer one undoes all. A commit or
+// rollback of the session ends the savepoint.
 class PageSavepoint {
  public:
   PageSavepoint(TKRVPageManager& manager, TKRVSessionID session);

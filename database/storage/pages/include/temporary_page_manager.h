@@ -16,7 +16,7 @@ class TKRVTemporaryPageManager : public TKRVMemoryPageManager {
  public:
   explicit TKRVTemporaryPageManager(bool inMemoryOnly) : inMemoryOnly_(inMemoryOnly) {}
 
-  // Instead of a share of the free memory.
+  // How many pages stay in memory, instead of a share of the free memory.
   void SetMemoryLimit(size_t pages);
 
  protected:
