@@ -172,7 +172,7 @@ TEST(ConstraintDefs, HaveTwoForms) {
   EXPECT_EQ(loaded[4].Columns[1].Name, "NAME");
 }
 
-// Whatever the bytes: an exception or definitions, and no end of memory or time.
+// Random bytes give an exception or definitions, without endless loops or huge allocations.
 TEST(Definitions, SurviveDamage) {
   TKRVFieldDefs fields;
   fields.AddFieldDef("ID", AdvancedType::AutoInc);

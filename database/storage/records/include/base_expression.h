@@ -14,7 +14,7 @@
 
 namespace krv {
 
-// How a key stands to the one that is looked for, in the order of values.
+// The relation of a key to the one that is searched for, in the order of values.
 enum class TKRVKeyRelation : uint8_t { Any, Equal, Less, Greater, LessOrEqual, GreaterOrEqual };
 
 // "field relation value", by which a scan may find records through an index.
@@ -26,7 +26,7 @@ struct TKRVFieldComparison {
   bool IgnoreCase;
 };
 
-// Lists of comparisons: all those of one list or more are true.
+// Alternatives: in at least one of the lists, all comparisons are true.
 using TKRVAlternatives = std::vector<std::vector<TKRVFieldComparison>>;
 
 class TKRVBaseExpression {
@@ -49,11 +49,12 @@ class TKRVBaseExpression {
   // so it is right to leave any of them out.
   virtual void ListComparisons(std::vector<TKRVFieldComparison>& found) const = 0;
 
-  // Whether those of the last ListComparisons are true only where the whole is.
+  // Whether the comparisons of the last ListComparisons are true only where the whole expression
+  // is.
   virtual bool IsAllListed() const { return false; }
 
-  // The same as ListComparisons for ORs and lists of values: appends alternatives that must hold,
-  // each for itself.
+  // ListComparisons for ORs and lists of values: appends sets of alternatives, each of which must
+  // hold.
   virtual void ListAlternatives(std::vector<TKRVAlternatives>& /*found*/) const {}
 };
 

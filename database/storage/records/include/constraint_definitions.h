@@ -12,7 +12,7 @@
 
 namespace krv {
 
-// The values are stored in database files.
+// Constraint types, by the numbers that database files store.
 enum class TKRVConstraintType : uint8_t { PrimaryKey = 0, Unique = 2, NotNull = 3, Check = 4 };
 
 struct TKRVConstraintDef : TKRVMetaObjectDef {

@@ -1,4 +1,4 @@
-// What field, index and constraint definitions have in common: a name, an ID, and lists of them.
+// The common parts of field, index and constraint definitions: a name, an ID, and lists of them.
 #pragma once
 
 #include <algorithm>
@@ -54,7 +54,7 @@ class TKRVMetaObjectDefs {
     Insert(to, std::move(moved));
   }
 
-  // -1 or null when there is none.
+  // Searches return -1 or null when there is none.
   int IndexOfName(std::string_view name) const {
     return IndexOf([&](const Def& def) { return EqualIgnoringCase(def.Name, name); });
   }

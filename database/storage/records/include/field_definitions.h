@@ -12,8 +12,8 @@
 
 namespace krv {
 
-// Characters of text or bytes: more than any record holds. It also keeps the sum of all fields
-// within its type.
+// The longest field, in characters or bytes: more than any record holds. The limit also keeps the sum of all fields
+// from overflowing.
 inline constexpr int32_t kMaxFieldLength = 1 << 20;
 
 struct TKRVFieldDef : TKRVMetaObjectDef {
@@ -36,7 +36,7 @@ struct TKRVFieldDef : TKRVMetaObjectDef {
 
   int64_t AutoincIncrement = 1;
   int64_t AutoincInitialValue = 0;  // before the first record
-  // Where a cycled counter starts again. One that counts down ends there; 0 stands for none then, and
+  // Where a cycling counter restarts. For a counter that counts down, it is the lower end: 0 stands for none, and
   // kMinimumOfZero for 0.
   int64_t AutoincMinValue = 0;
   static constexpr int64_t kMinimumOfZero = std::numeric_limits<int64_t>::min();

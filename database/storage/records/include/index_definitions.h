@@ -20,10 +20,11 @@ struct TKRVIndexColumn {
   bool Descending = false;
   bool CaseInsensitive = false;
   int32_t MaxIndexedSize = 20;  // how many leading bytes of the field a key holds
-  // Wide text as it was sorted once (CompareWideTextByNumbers). Such a column still finds equal texts.
+  // The column has the order that wide text had in older versions (CompareWideTextByNumbers). It still finds equal
+  // texts.
   bool HasOlderOrder = false;
-  // Amounts of a table that older versions have filled (amount.h). Records with one amount lie together, but not in the
-  // order of the columns that follow.
+  // The column holds amounts that older versions may have stored with rounding errors (amount.h). Records with the
+  // same amount lie together, but not in the order of the columns that follow.
   bool MayHaveTraces = false;
 
   // Whether both have the same field, direction and case. Sizes may differ.
@@ -40,7 +41,8 @@ struct TKRVIndexDef : TKRVMetaObjectDef {
   TKRVSessionID SessionID = kNoSession;  // whose temporary index it is
   int32_t ChangeCounter = 0;  // of the records, when a temporary index was last in step with them
 
-  // Sessions may see different records: a temporary index holds those of its own.
+  // Whether the session can use the index. Sessions may see different records, and a temporary index holds those of
+  // its own session.
   bool IsFor(TKRVSessionID session) const { return !Temporary || SessionID == session; }
 
   void LoadFromStream(TKRVStream& stream);

@@ -43,8 +43,8 @@ struct TKRVRecordID {
   auto operator<=>(const TKRVRecordID&) const = default;
 };
 
-// One record. Its end frees the bytes and nothing else: buffers that held BLOB values end through
-// TKRVLocalCursor::FreeRecordBuffer.
+// Owns the bytes of one record buffer, and nothing else. A buffer that held BLOB values must be
+// freed by TKRVLocalCursor::FreeRecordBuffer.
 using OwnedRecord = EngineBytes;
 
 inline constexpr size_t NullBitmapSize(size_t fieldCount) { return (fieldCount + 7) / 8; }

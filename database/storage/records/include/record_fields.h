@@ -7,18 +7,19 @@
 
 namespace krv {
 
-// The value where it lies; null for NULL. It lives as long as the bytes do. Of a BLOB field, the
-// record has only a reference: 20042.
+// Makes `value` refer to the field's bytes in the record, as long as these live; null for NULL.
+// Throws BlobFieldWrittenDirectly for a BLOB field, of which the record has only a reference.
 void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                   TKRVVariant& value);
 
-// The value in the field's type: ValueOutOfRange for a number that is too large for it,
-// CharacterUnknown for text with a character that it doesn't have. Narrow text has the 255
+// Converts the value to the field's type. Throws ValueOutOfRange for a number that is too large for
+// it, and CharacterUnknown for text with a character that it can't hold. Narrow text has the 255
 // characters of code page 1252.
 TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field);
 
-// The same, into the record. Text that is too long is cut. A BLOB field, whose value only a stream
-// can write, can only be made NULL: 20042.
+// Converts the value, and stores it in the record. Text that is too long is cut. A BLOB field can
+// only be made NULL here, as only a stream can write its value: otherwise throws
+// BlobFieldWrittenDirectly.
 void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                 const TKRVVariant& value);
 

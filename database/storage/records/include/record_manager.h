@@ -18,7 +18,7 @@ class TKRVBaseRecordManager {
   virtual ~TKRVBaseRecordManager() = default;
 
   int64_t RecordCount = 0;
-  // The same, also where a damaged file has an older number.
+  // RecordCount, but correct even where a damaged file has an older number.
   virtual int64_t CountRecords(TKRVSessionID /*session*/) { return RecordCount; }
   int32_t ChangeCounter = 0;  // grows with every change: bitmaps and temporary indexes compare it
 
@@ -30,8 +30,8 @@ class TKRVBaseRecordManager {
   virtual bool DeleteRecord(TKRVSessionID session, TKRVRecordID id) = 0;
   virtual bool ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) = 0;
 
-  // Goes one record forward or back and reads it: Ok, Bof or Eof, which `place` then says too. The
-  // record that is left need not exist any more.
+  // Moves one record forward or back and reads it. Returns Ok, Bof or Eof, and sets these in `place`, too. The record
+  // from which it moves need not exist any more.
   virtual TKRVGetResult Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                              std::byte* record) = 0;
 
