@@ -1,6 +1,6 @@
-// Looking for an entry, a node may find a separator that is equal to the probe as far as it goes.
-// Then the first entry below the child decides: it has the record ID, and the record itself for
-// columns that were cut.
+// A search may find a separator in a node that is equal to the probe as far as it goes. Then the
+// first entry below the child decides: it has the record ID, and the record itself for columns that
+// were truncated.
 //
 // A full page is split before the new entry goes in. Entries that arrive in order leave full pages
 // behind; all others halves. A page that is less than half full goes into a neighbour under the
@@ -15,7 +15,7 @@ const std::byte* AsBytes(const int32_t& pageNo) {
   return reinterpret_cast<const std::byte*>(&pageNo);
 }
 
-// Notices when the links that somebody follows, those of a damaged tree, form a ring.
+// Detects a cycle in the page links of a damaged tree, by Brent's algorithm.
 class RingGuard {
  public:
   void Pass(int32_t pageNo) {
@@ -88,8 +88,8 @@ int TKRVBTree::CompareEntry(TKRVSessionID session, const TKRVBTreePage& page, si
   return order;
 }
 
-// The first entry that comes after the probe, or that doesn't come before it. The first separator
-// of a node is passed over. It is found soonest next to `expected`.
+// Finds the first entry that comes after the probe or, without `behindEqual`, that doesn't come
+// before it. Skips the first separator of a node. The search is quickest next to `expected`.
 size_t TKRVBTree::Search(TKRVSessionID session, const TKRVBTreePage& page,
                          const TKRVBTreeProbe& probe, bool behindEqual, size_t expected) const {
   size_t low = page.IsLeaf() ? 0 : 1;
@@ -122,8 +122,8 @@ size_t TKRVBTree::Search(TKRVSessionID session, const TKRVBTreePage& page,
   return search([&](const std::byte* key) { return keys_.Compare(probe, key); });
 }
 
-// To the place where the probe would be, before or behind equal entries. The position may be the
-// end of a leaf. Where `path` was before, the search begins.
+// Descends to the place where the probe would be, before or behind equal entries; this may be the
+// end of a leaf. The search begins at the former position of `path`.
 void TKRVBTree::Descend(TKRVSessionID session, const TKRVBTreeProbe& probe, bool behindEqual,
                         TKRVKeyPath& path) const {
   const int32_t knownLevels = path.Count;
@@ -197,7 +197,8 @@ bool TKRVBTree::Step(TKRVSessionID session, bool forward, TKRVKeyPath& path) con
   const TKRVBTreePage page = Load(session, at.PageNo);
   if (static_cast<size_t>(at.Position) >= page.Count()) TKRVBTreePage::FailCorrupt();
   WalkDown(session, page.ChildAt(at.Position), !forward, path);
-  // So no leaf is met twice: in a damaged tree several nodes may lead to one.
+  // In a damaged tree, several nodes may lead to one leaf. This check keeps a walk from meeting it
+  // twice.
   const TKRVBTreePage leaf = LeafAt(session, path);
   if ((forward ? leaf.PrevPageNo() : leaf.NextPageNo()) != from) TKRVBTreePage::FailCorrupt();
   return true;
@@ -251,7 +252,7 @@ bool TKRVBTree::Seek(TKRVSessionID session, TKRVKeyRelation relation, bool first
     }
     return relation != Equal || orderHere() == 0;
   }
-  // It is at an end of the tree, or there is none.
+  // The entry is at an end of the tree, or there is none.
   if (!End(session, !first, path)) return false;
   const int order = orderHere();
   return order == 0 ? relation == LessOrEqual || relation == GreaterOrEqual
@@ -396,7 +397,7 @@ void TKRVBTree::Shrink(TKRVSessionID session, const TKRVKeyPath& path) {
 
 void TKRVBTree::Merge(TKRVSessionID session, TKRVBTreePage& left, TKRVBTreePage& right,
                       TKRVBTreePage& parent, size_t rightPosition) {
-  // What separated the two pages now separates their entries.
+  // The separator of the two pages becomes that of their entries.
   if (!right.IsLeaf()) right.SetKeyAt(0, parent.KeyAt(rightPosition));
   left.AppendEntriesFrom(right, 0);
   Unlink(session, right);

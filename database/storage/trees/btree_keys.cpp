@@ -31,7 +31,8 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
     const int fieldNo = fields.IndexOfName(part.Name);
     if (fieldNo < 0) throw FieldNotFound(errors::IndexFieldMissing, part.Name);
     const TKRVFieldDef& field = fields[fieldNo];
-    // Temporary indexes are no concern of older versions.
+    // Older versions need keys in the order of the stored doubles, but never read temporary
+    // indexes.
     const bool mayHaveTraces = field.Type == BaseType::Currency && !index.Temporary;
     const BaseType type = mayHaveTraces ? BaseType::Float : field.Type;
     const bool isCut = field.MemorySize > part.MaxIndexedSize;

@@ -42,7 +42,8 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(TKRVSessionID session, size_
   for (size_t i = last.Count(); i-- > 0;)
     if (UsageAt(last, i) < limit) return search.Taken = take(last, i);
 
-  // In vain, a search costs as many new pages as it has looked at leaves: so it takes little time in any table.
+  // After a search that fails, as many new pages are taken as it has looked at leaves. So searches take little time
+  // in any table.
   if (search.NewPagesFirst > 0) return --search.NewPagesFirst, std::nullopt;
   constexpr int kMostLeaves = 64;
   for (bool isFromStart = search.SearchedTo == -1; search.NewPagesFirst < kMostLeaves;
@@ -64,7 +65,7 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(TKRVSessionID session, size_
       search.NewPagesFirst = 0;
       return search.Taken = take(leaf, emptiest);
     } catch (const EKRVException&) {
-      // Damage is reported to those who read that part of the table. New records do without its room.
+      // Damage is reported when that part of the table is read. New records do without its room.
     }
   }
   return {};

@@ -63,7 +63,8 @@ void TKRVBTreeRecordIndex::UpdateKey(TKRVSessionID session, const std::byte* old
 bool TKRVBTreeRecordIndex::CanInsertKey(TKRVSessionID session, const std::byte* record) const {
   if (!IsUnique) return true;
   TKRVKeyPath path;
-  // By the stored amounts: a copy must take all records of older versions, with whatever traces.
+  // Amounts are compared as stored: a copy of a table must accept all records of older versions,
+  // with their rounding errors.
   return !Tree.Seek(session, TKRVKeyRelation::Equal, true, ProbeOf(record, ColumnCount()), path);
 }
 

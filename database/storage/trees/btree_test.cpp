@@ -265,7 +265,7 @@ TEST_P(RecordIndexTest, IsBuiltFromRecordsInAnyOrder) {
   index_->Tree.Drop(kSession);
 }
 
-// Whatever the pages say, operations end: with a result or an exception.
+// Operations on damaged pages end, with a result or an exception.
 TEST_P(RecordIndexTest, SurvivesDamage) {
   for (int i = 0; i < 400; ++i) Insert(RandomRow());
   pages_.ApplyChanges(kSession);

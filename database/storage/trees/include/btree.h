@@ -1,9 +1,9 @@
 // A B+-tree in the pages of a page manager: entries of a key and a value, ordered by key, and those
 // with equal keys by record ID. btree_page.h draws the pages.
 //
-// The root keeps its page number for as long as the tree exists. Pages change in the session that
-// changes the tree; whoever does so holds a PageSavepoint, which undoes what a failure left half
-// done.
+// The root keeps its page number for as long as the tree exists. A change of the tree belongs to
+// the session that makes it. Callers that change a tree hold a PageSavepoint, which undoes a change
+// that fails halfway.
 #pragma once
 
 #include <array>
@@ -35,7 +35,7 @@ class TKRVBTree {
   // False when there is no such entry.
   bool Delete(TKRVSessionID session, const TKRVBTreeProbe& probe);
 
-  // All of these answer whether there is such an entry; if not, the path is worth nothing.
+  // The searches below return whether there is such an entry. If not, the path is undefined.
   bool Find(TKRVSessionID session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
   bool First(TKRVSessionID session, TKRVKeyPath& path) const;
   bool Last(TKRVSessionID session, TKRVKeyPath& path) const;
@@ -45,7 +45,7 @@ class TKRVBTree {
   // and the last one before it.
   bool FindBehind(TKRVSessionID session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
   bool FindBefore(TKRVSessionID session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
-  // The first entry, or the last one, whose key stands so to the probe.
+  // The first entry, or the last one, whose key has this relation to the probe.
   bool Seek(TKRVSessionID session, TKRVKeyRelation relation, bool first,
             const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
 
@@ -58,12 +58,12 @@ class TKRVBTree {
   // Fills in the page numbers of a path that knows only positions.
   bool Follow(TKRVSessionID session, TKRVKeyPath& path) const;
 
-  // Entries before this one; and the entry with so many before it, of which the path then knows
-  // only the leaf. Both read leaf after leaf.
+  // CountBefore returns the number of entries before this one. SeekNumber finds the entry that has
+  // so many before it; its path then has only the leaf. Both read leaf after leaf.
   int64_t CountBefore(TKRVSessionID session, const TKRVKeyPath& path) const;
   bool SeekNumber(TKRVSessionID session, int64_t before, TKRVKeyPath& path) const;
 
-  // No page has more entries.
+  // An upper limit for the entries of a page.
   int64_t GetKeysPerPage() const {
     return static_cast<int64_t>(pages_.PageDataSize() /
                                 (keys_.KeySize + TKRVBTreePage::kChildSize));

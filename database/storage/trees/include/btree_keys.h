@@ -15,17 +15,17 @@
 
 namespace krv {
 
-// What is looked for in a tree.
+// The key that a search looks for.
 struct TKRVBTreeProbe {
   const std::byte* Key;
   size_t Columns;                     // how many leading columns of it count
-  const std::byte* Record = nullptr;  // that the key is made of
+  const std::byte* Record = nullptr;  // the record that the key is made of
   const TKRVRecordID* ID = nullptr;   // tells apart entries that are equal in all columns
   int64_t Number = 0;                 // the key, where IsNumeric
 };
 
-// Keys of `KeySize` bytes that are compared as they lie in the pages. This class alone does for
-// keys that are single int32 numbers.
+// Keys of `KeySize` bytes that are compared in place, in the pages. This class by itself is for keys that are single
+// int32 numbers.
 class TKRVBTreeKeyRef {
  public:
   size_t KeySize = 4;
@@ -48,8 +48,8 @@ class TKRVBTreeKeyRef {
     return {key, ColumnCount, nullptr, nullptr, isNumber_ ? NumberOf(key) : 0};
   }
 
-  // Below 0, 0 or above 0 as the probe comes before, with or after the key. kUndecided: both begin
-  // alike and at least one of them is cut; CompareRecords knows.
+  // Returns below 0, 0 or above 0 when the probe comes before, with or after the key. Returns kUndecided when both
+  // begin alike and at least one of them is truncated: then CompareRecords decides.
   static constexpr int kUndecided = 2;
   virtual int Compare(const TKRVBTreeProbe& probe, const std::byte* key) const;
   virtual int CompareRecords(TKRVSessionID session, const TKRVBTreeProbe& probe,
@@ -75,14 +75,14 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   // Throws (IndexFieldMissing) when a column names no field.
   TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
                    TKRVBaseRecordManager& records);
-  // Keys of the same columns and order, of which fewer are undecided: cut columns have more of their fields. They
-  // have `longest` bytes at most, or as many as those of `keys`.
+  // Longer keys of the same columns and order. Fewer of them are undecided, as truncated columns keep more of their
+  // fields. The keys have `longest` bytes at most, or as many as those of `keys`.
   TKRVRecordKeyRef(const TKRVRecordKeyRef& keys, size_t longest);
 
   size_t RecordSize() const { return recordSize_; }
   size_t FieldOf(size_t column) const { return columns_[column].FieldNo; }
   void MakeKey(const std::byte* record, std::byte* key) const;
-  // The other way round, for the key's columns. False when the key has only the beginning of one.
+  // The inverse of MakeKey: sets the key's columns in the record. False when the key has only the beginning of one.
   bool ReadKey(const std::byte* key, std::byte* record) const;
   bool MayBeCut() const { return std::ranges::any_of(columns_, &Column::IsCut); }
   TKRVBTreeProbe MakeProbe(const std::byte* record, std::byte* key, size_t columns) const {
@@ -97,12 +97,13 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   // The order of two stored records in all columns.
   int CompareStored(TKRVSessionID session, const std::byte* leftID, const std::byte* rightID) const;
 
-  // Of a key's first column, for sorting: see prefix_sort.h.
+  // Prefixes of a key's first column, for sorting (prefix_sort.h).
   uint64_t GetPrefix(const std::byte* key, size_t from) const;
   size_t GetNextPrefix(size_t from) const;
 
-  // The order of two records by their first columns: as their keys have it, where those of a table have its amounts
-  // with the traces that older versions have stored (amount.h), and by their values.
+  // Compare two records by their first columns. CompareRecordBuffers has the order of their keys, in which amounts
+  // may have the rounding errors that older versions have stored (amount.h). CompareValues has the order of their
+  // values.
   int CompareRecordBuffers(const std::byte* a, const std::byte* b, size_t columns) const {
     return CompareFields(a, b, columns, &Column::Compare);
   }
@@ -110,8 +111,8 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     return CompareFields(a, b, columns, &Column::CompareValues);
   }
 
-  // Whether the last of so many columns has an amount that may have traces in other keys. Widen makes it the first or
-  // the last one of these in the order of the keys.
+  // Whether the last of `columns` columns is an amount that other keys may hold with a rounding error. Widen changes
+  // it to the first or the last double that stands for this amount, in the order of the keys.
   bool EndsInAmount(const std::byte* record, size_t columns) const;
   void Widen(std::byte* record, size_t columns, bool toFirst) const;
 
@@ -123,8 +124,8 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     size_t FieldNo, RecordOffset, FieldSize;
     BaseType Type;
     bool IsCut, IsText, IsWide;
-    bool MayHaveLetters;  // of a wide text in place of its characters
-    bool IsPart;          // of a number, from which nothing can be told
+    bool MayHaveLetters;  // letter numbers in place of a wide text
+    bool IsPart;          // a truncated number, which can't be compared
     bool IsDescending;
     bool MayHaveTraces;
   };

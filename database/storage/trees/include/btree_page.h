@@ -69,7 +69,7 @@ class TKRVBTreePage {
   void SetPrevPageNo(int32_t pageNo) { Change(2, pageNo); }
   void SetNextPageNo(int32_t pageNo) { Change(6, pageNo); }
 
-  // They lie in the page: valid while it is held and unchanged.
+  // The pointers lead into the page: valid while it is held and unchanged.
   const std::byte* KeyAt(size_t i) const { return data_ + kHeaderSize + i * entrySize_; }
   const std::byte* ValueAt(size_t i) const { return KeyAt(i) + keySize_; }
   int32_t ChildAt(size_t i) const {
@@ -115,7 +115,7 @@ class TKRVBTreePage {
     std::memmove(data_ + offset, data_ + offset + entrySize_, behind);
     SetCount(count - 1);
   }
-  // Entries from `from` to the end of `source`, behind those that are here.
+  // Appends the entries of `source` from `from` to its end.
   void AppendEntriesFrom(const TKRVBTreePage& source, size_t from) {
     const size_t count = Count(), moved = source.Count() - from;
     const size_t offset = kHeaderSize + count * entrySize_;

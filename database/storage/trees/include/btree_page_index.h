@@ -1,6 +1,6 @@
 // The pages of one table that hold its records, or its BLOB values, and how much of each is used.
 //
-// It is a B-tree of page numbers; a page is in it for as long as something is in the page.
+// The list is a B-tree of page numbers. A page is in it for as long as something is in the page.
 #pragma once
 
 #include <algorithm>
@@ -27,10 +27,11 @@ class TKRVBTreePageIndex {
   void DropTree(TKRVSessionID session) { tree_.Drop(session); }
   void EmptyTree(TKRVSessionID session) { tree_.Empty(session); }
 
-  // The page in which `amount` now counts as used, if one has room that is found soon.
+  // Finds a page with room for `amount`, and counts that as used. Returns nothing when a short
+  // search finds none.
   std::optional<int32_t> TakeRoom(TKRVSessionID session, size_t amount);
 
-  // PageListFull when it doesn't fit, PageListPageInvalid for unknown pages.
+  // Throw PageListFull when the amount doesn't fit, and PageListPageInvalid for unknown pages.
   void AddUsage(TKRVSessionID session, size_t amount, int32_t pageNo);
   void RemoveUsage(TKRVSessionID session, size_t amount, int32_t pageNo);
 
@@ -40,7 +41,8 @@ class TKRVBTreePageIndex {
   };
   std::optional<Entry> GetFirstPage(TKRVSessionID session) const;
   std::optional<Entry> GetLastPage(TKRVSessionID session) const;
-  // The page itself need not be there any more. IndexPageDamaged when the numbers don't rise.
+  // The neighbours of a page, which need not be in the list any more. Throw IndexPageDamaged when
+  // the numbers don't rise.
   std::optional<Entry> GetNextPage(TKRVSessionID session, int32_t pageNo) const;
   std::optional<Entry> GetPriorPage(TKRVSessionID session, int32_t pageNo) const;
 
@@ -59,7 +61,7 @@ class TKRVBTreePageIndex {
     ForEachPage(session, [&](Entry entry) { pages.push_back(entry.PageNo); });
     return pages;
   }
-  // Of all usage, when one page has the whole list; else 0.
+  // The sum of all usage if one page holds the whole list; else 0.
   int64_t SumOfShortList(TKRVSessionID session) const;
   // Throws (IndexLeafOrder to IndexLeafLink) when searches may miss a page of a damaged tree.
   void CheckIntegrity(TKRVSessionID session) const { tree_.CheckIntegrity(session); }
@@ -81,7 +83,7 @@ class TKRVBTreePageIndex {
   TKRVKeyPath lastRemoved_;  // by RemoveUsage, which is mostly asked for the same page again
 };
 
-// Of record pages: usage is the number of records.
+// The list of record pages: usage is the number of records.
 class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
  public:
   using TKRVBTreePageIndex::TKRVBTreePageIndex;
@@ -101,7 +103,7 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
   PageType ListedType() const override { return PageType::Records; }
 };
 
-// Of pages that several BLOB values share: usage is the bytes they take.
+// The list of pages that several BLOB values share: usage is the bytes that they take.
 class TKRVBTreeBlobPageIndex : public TKRVBTreePageIndex {
  public:
   using TKRVBTreePageIndex::TKRVBTreePageIndex;

@@ -10,15 +10,15 @@
 
 namespace krv {
 
-// One end of a range of an index: entries that stand so to the first columns of a record.
+// One end of a range of an index: entries with this relation to the first columns of a record.
 struct TKRVIndexBound {
   TKRVKeyRelation Relation = TKRVKeyRelation::Any;
   const std::byte* Record = nullptr;
   size_t Columns = 0;
 };
 
-// Where a cursor stands in its index, so that the next step need not look for it. Worth something
-// only in the same version of the table.
+// The position of a cursor in its index, so that the next step needn't search for it. Valid only for one version of
+// the table.
 class TKRVIndexPositionCache {
  public:
   int32_t IndexID = -1;
@@ -44,7 +44,7 @@ class TKRVBTreeRecordIndex {
   // Makes the tree and fills it with the records there are. False when a unique index finds records
   // with the same key: such an index must not stay.
   bool Create(TKRVSessionID session);
-  bool Fill(TKRVSessionID session);  // the same of a tree that is there, and empty
+  bool Fill(TKRVSessionID session);  // the same for a tree that exists, and is empty
 
   // A record is stored before its key goes in, and is still as it was when its key goes out.
   // IndexEntryNotFound when the tree lacks the old key.
@@ -53,7 +53,7 @@ class TKRVBTreeRecordIndex {
   void UpdateKey(TKRVSessionID session, const std::byte* oldRecord, const std::byte* newRecord,
                  TKRVRecordID id);
 
-  // Whether a unique index has no such key yet; others don't mind.
+  // Whether a unique index has no such key yet; always true for other indexes.
   bool CanInsertKey(TKRVSessionID session, const std::byte* record) const;
 
   // The order of two records.
@@ -62,14 +62,14 @@ class TKRVBTreeRecordIndex {
   }
   bool IsInside(const std::byte* record, const TKRVIndexBound& bound) const;
 
-  // Whether a bound admits one record at most. A unique index of older versions may have an amount twice, with other
-  // traces of rounding.
+  // Whether a bound admits one record at most. A unique index of older versions may hold an amount twice, with
+  // different rounding errors.
   bool IsSingle(const TKRVIndexBound& bound) const {
     return IsUnique && bound.Relation == TKRVKeyRelation::Equal && bound.Columns == ColumnCount() &&
            !keys_.EndsInAmount(bound.Record, bound.Columns);
   }
-  // Whether the records of a bound, which ends with an equal amount, have it with traces of rounding. They aren't in the
-  // order of the columns that follow.
+  // Whether records inside a bound that ends with an equal amount have it with rounding errors. These records aren't
+  // in the order of the columns that follow.
   bool HasTraces(TKRVSessionID session, const TKRVIndexBound& bound) const;
 
   // The first or last entry inside a bound.
@@ -77,7 +77,7 @@ class TKRVBTreeRecordIndex {
             TKRVKeyPath& path) const;
   bool FindPosition(TKRVSessionID session, TKRVRecordID id, const std::byte* record,
                     TKRVKeyPath& path) const;
-  // The next or prior entry, seen from where this one is or would be.
+  // The next or prior entry, from the position where this one is or would be.
   bool FindNext(TKRVSessionID session, TKRVRecordID id, const std::byte* record, bool forward,
                 TKRVKeyPath& path) const;
   const TKRVRecordKeyRef& Keys() const { return keys_; }

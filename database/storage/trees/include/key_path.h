@@ -36,7 +36,7 @@ struct TKRVKeyPath {
   Level& Leaf() { return Levels[Count - 1]; }
   const Level& Leaf() const { return Levels[Count - 1]; }
 
-  // Both in one tree, with no change between them.
+  // Compares two positions in one tree, which must not have changed between them.
   std::strong_ordering operator<=>(const TKRVKeyPath& other) const {
     if (Count != other.Count) throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
     for (int32_t i = 0; i < Count; ++i) {
@@ -54,8 +54,9 @@ struct TKRVKeyPath {
     return before;
   }
 
-  // A number for the position, rising with it; the bits of record bitmaps have it. `maxKeys` is no
-  // less than the entries of any page. FromNumber knows no pages, only the positions in them.
+  // A number that rises with the position, for the bits of record bitmaps. `maxKeys` must not be
+  // less than the entries of any page. FromNumber restores the positions in the pages, but not the
+  // page numbers.
   int64_t ToNumber(int64_t maxKeys) const {
     int64_t number = 0;
     for (int32_t i = 0; i < Count; ++i) number = number * (maxKeys + 1) + Levels[i].Position + 1;
