@@ -15,8 +15,8 @@ class DatabaseDataList {
  public:
   static DatabaseDataList& Instance();
 
-  // One more user of the database that a session names, and one less: so each file has one object, which
-  // opens it. The list is locked for a moment only, not while a database is opened, closed or waited for.
+  // Use and UseNew count one more user of the session's database, and EndUse one less. So each file is opened once,
+  // by one object. The list is locked for a moment only, and not while a database is opened, closed or waited for.
   TKRVDatabaseData& Use(const TKRVLocalSession& session);
   TKRVDatabaseData* UseNew(const TKRVLocalSession& session);  // null when it has users
   void EndUse(const TKRVDatabaseData& database);

@@ -53,7 +53,7 @@ void TKRVLocalSession::CreateDatabase() {
   database->CreateDatabase();
 }
 
-// Also before the session is connected: for the time of the question it is.
+// Works before the session is connected, too: it then connects for this call.
 std::vector<std::string> TKRVLocalSession::GetTablesList() {
   const bool wasConnected = GetConnected();
   SetConnected(true);
@@ -92,7 +92,7 @@ void TKRVLocalSession::Commit(bool flushBuffers) {
   databaseData_->Commit(SessionID, flushBuffers);
   InTransaction = false;
   databaseData_->EndTurn(*this);
-  // The transaction is over, whatever the disk says now: who repeated it would do its work twice.
+  // The transaction has ended, even if flushing fails: repeating it would apply its changes twice.
   if (flushBuffers) databaseData_->FlushBuffers();
 }
 
