@@ -71,8 +71,8 @@ struct TKRVTableInfo {
   mutable std::shared_ptr<const TKRVTableLocksFile> locks = nullptr;
 };
 
-// Other processes change the list too: Refresh() it, with the lock of all tables, before anything
-// else.
+// The list of tables. Other processes change it, too: call Refresh() first, under the lock of the
+// list (TablesLock).
 class TKRVTableListFile {
  public:
   TKRVTableListFile(TKRVDiskPageManager& manager, int32_t startPage = -1)

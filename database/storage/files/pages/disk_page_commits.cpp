@@ -183,8 +183,8 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   CutTail();
 }
 
-// Lists what the commit of a session overwrites, without the change counters of pages that it gives
-// up.
+// Lists what the commit of a session overwrites, without the change counters of pages that it
+// removes.
 std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(
     TKRVSessionID session) {
   constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
@@ -199,7 +199,7 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
   };
   std::vector<ChangedPage> pages;
   for (const int32_t map : freeSpace_.ListMaps(otherwiseUsed)) pages.push_back({map, PageSize()});
-  // Pages that are given up aren't written any more.
+  // Removed pages aren't written any more.
   std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
   std::ranges::sort(removed);
   for (const TKRVPage* page : commit.changed)
@@ -234,7 +234,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   try {
     journal_.Begin(place, PageSize());
     for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
-    // If the commit is taken back, the pages that it gave up get a new change counter. With a former one, other
+    // If the commit is taken back, the pages that it removed get a new change counter. With a former one, other
     // processes could take an older version in their memory for the present one.
     for (const int32_t pageNo : commit.removed) {
       if (std::ranges::binary_search(lentRemoved_, pageNo)) continue;

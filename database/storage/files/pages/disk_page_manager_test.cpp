@@ -460,7 +460,7 @@ TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
   second->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*second, 2, kSecond), 'a');
 
-  // Nor is a page trusted because it was read before, in vain.
+  // A damaged page is refused again when it is read for the second time.
   std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
       .seekp(380 + 2 * 4096 + 4)
       .write("\1\2\3\4", 4)

@@ -1,9 +1,9 @@
 // Pages that are used for a while only: a transaction has taken them and has yet to commit, or a commit has given them
-// up while results still read them (lent_pages.h). The file lists them, so that whoever comes after a killed program or
-// a restart finds them without a look at all pages.
+// up while results still read them (lent_pages.h). The file lists them, so that after a killed program or a restart
+// they are found without a look at all pages.
 //
 // A list page is one of type PageUses. Its data has two bits for each of 4D pages, where D is the number of its bytes:
-// 1 = taken, 2 = given up, 0 = none of both. Each names the next one:
+// 1 = taken, 2 = given up, 0 = none of both. The list pages are linked:
 //
 //   free-space map 0   30  4  the first list page, or 0
 //   list page          10  4  the next one, or 0

@@ -151,9 +151,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int64_t PagesInFile() const;  // also those behind the ones that the header counts
   void RemovePage(TKRVSessionID session, int32_t pageNo) override;
   void ApplyChanges(TKRVSessionID session) override;
-  // Pages reach the disk in any order, unless somebody asks for more. The next commit changes what
-  // whole tables rest on: each of its steps is on the disk before the next one begins, so that it
-  // can be taken back also when the system goes down.
+  // Flushes each step of the next commit to the disk before the next step begins, so that it can be
+  // taken back even after the system went down. Meant for changes on which whole tables rest:
+  // otherwise, pages reach the disk in any order.
   void SecureNextCommit() { isNextSecured_ = true; }
   void CancelChanges(TKRVSessionID session) override;
   // When a commit fails after it has begun to write, the file is whole again once the same session

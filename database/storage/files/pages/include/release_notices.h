@@ -21,8 +21,8 @@ class TKRVReleaseNotices {
   TKRVReleaseNotices(TKRVDatabaseFile& file, std::span<const std::byte> mapped);
 
   // `lock` is any number that tells the locks of a file apart.
-  void Expect(int64_t lock) const;  // by the next nap of this thread
-  void Send(int64_t lock);          // to one of those who expect it
+  void Expect(int64_t lock) const;  // a notice ends the next nap of this thread
+  void Send(int64_t lock);          // wakes one thread that expects it
 
  private:
   const uint32_t* WordOf(int64_t lock) const;
