@@ -8,7 +8,7 @@ namespace krv {
 
 namespace {
 
-// The columns of an operator, in whatever record is assigned.
+// An operator's columns, read from the record that is assigned.
 class TAssignedRows final : public TKRVScanRows {
  public:
   explicit TAssignedRows(TKRVAO& rows) : rows_(rows) {}
@@ -73,7 +73,8 @@ bool TKRVAODerivedTable::MayPass(const std::byte* record) {
   }
 }
 
-// Not when the enclosing queries look for values that the input computes.
+// Whether restrictions on stored tables help. They don't when the enclosing queries look for values
+// that the input computes.
 bool TKRVAODerivedTable::HasOriginsToRestrict() {
   for (const TEquality& equality : ListEqualities(scanCondition_.Own)) {
     if (equality.Value->GetOuterDepth() == 0) continue;
@@ -92,7 +93,8 @@ void TKRVAODerivedTable::RestrictOrigins() {
   try {
     scanCondition_.Own.ListComparisons(comparisons);
   } catch (const EKRVException&) {
-    // Another condition may guard the operand that failed: only the conditions in order tell.
+    // Another condition may exclude the rows for which the operand fails: only the conditions in
+    // order can tell.
   }
   std::vector<TTableColumn> origins;
   for (const TKRVFieldComparison& comparison : comparisons) {
@@ -119,7 +121,7 @@ void TKRVAODerivedTable::Restrict(const TTableColumn& origin,
   restriction.AddValue(*comparison.Value);
 }
 
-// Over the records that are kept; false when the input has to run.
+// Begins a run over the kept records. False when the input has to run.
 bool TKRVAODerivedTable::StartRunInKept() {
   scanCondition_.Own.StartRun();
   restrictions_.clear();
@@ -133,7 +135,8 @@ bool TKRVAODerivedTable::StartRunInKept() {
   if (kept_ && testsDetails_ && !isKeptComplete_) CompleteKept();
   isInKept_ = kept_ && StartInKept();
   if (isInKept_) return true;
-  // What is kept serves other values of the enclosing queries.
+  // Kept records must serve all values of the enclosing queries, so their input isn't restricted by
+  // the current ones.
   const bool isOneRun = !willKeep_ || around_.Scope.empty();
   if (isOneRun && !scanCondition_.Own.CountsRows()) RestrictOrigins();
   return false;
@@ -145,7 +148,8 @@ void TKRVAODerivedTable::First() {
 
 size_t TKRVAODerivedTable::StartInOrder() { return StartRunInKept() ? 0 : input_->StartInOrder(); }
 
-// Records are looked for by what the conditions read.
+// Computes the details of all kept records, since the search reads all columns that the conditions
+// read.
 void TKRVAODerivedTable::CompleteKept() {
   for (size_t i = 0; i < kept_->Count(); ++i) {
     const std::byte* const record = (*kept_)[i];
@@ -167,8 +171,9 @@ bool TKRVAODerivedTable::MakeRow() {
   return false;
 }
 
-// The restrictions may leave others as well: then only a run tells. So it does for a text, whose
-// spelling the table would look for among other records than it found it in.
+// Asks the restricted input. The restrictions may let other records pass, too: if the row found
+// fails the condition, only a run finds the right one. Texts always need a run: the table would
+// look for their first spelling among records that the condition excludes.
 bool TKRVAODerivedTable::GoToEnd(size_t column, bool highest) {
   const TKRVColumn& field = Fields[column].Column;
   if (scanCondition_.Own.CountsRows() || testsDetails_ || field.IsDetail() ||

@@ -69,7 +69,7 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
   TKRVAO::Bind(outer);
 }
 
-// Of the input's current row.
+// Puts the key of the input's current row into `record_`.
 void TKRVAOGroupBy::ReadKey() {
   for (size_t i = 0; i < keys_.size(); ++i) {
     if (keys_[i].Expression.IsEmpty()) {
@@ -102,7 +102,8 @@ size_t TKRVAOGroupBy::FindGroup() {
   return lastGroup_ = group;
 }
 
-// A table knows how many records it has, and an index where the lowest and highest values are.
+// Without GROUP BY: takes COUNT(*) from the table's record count, and MIN and MAX from an index.
+// False when that can't be.
 bool TKRVAOGroupBy::TakeFromTable() {
   using enum TKRVExprOperator;
   for (TKRVExprNodeAggregated* aggregate : aggregates_) {

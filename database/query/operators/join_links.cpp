@@ -48,7 +48,8 @@ unsigned TJoinLinks::SidesReadBy(const TKRVExprNodeSubquery& subquery) const {
   return sides;
 }
 
-// What can't be evaluated for one side alone, or not twice with the same result, reads both.
+// Returns the sides that a node reads. It counts as reading both when it can't be evaluated for one
+// side alone, or gives another result each time.
 unsigned TJoinLinks::SidesReadBy(TKRVExprNode& node) const {
   if (const TKRVExprNodeField* field = node.AsField()) {
     if (field->IsFixed()) return 0;
@@ -146,8 +147,8 @@ void TJoinLinks::AddWays(TKRVExprNode& condition, std::vector<TWay>& ways) const
   }
 }
 
-// The ways of one OR or IN, each with the links that all partners fulfil besides. Where there are such
-// links, the ways are worth the time only if each has an equality: it leaves the fewest pairs.
+// The ways of one OR or IN, each with the `common` links, which all partners fulfil. With common
+// links, the ways are worth the time only if each has an equality, which leaves the fewest pairs.
 auto TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions,
                                   const TWay& common) const -> std::vector<TWay> {
   const auto hasEquality = [](const TWay& way) {
@@ -309,12 +310,12 @@ class TJoinLinks::TWayMatcher {
     auto* const subquery = dynamic_cast<TKRVExprNodeSubquery*>(link.Operands[side]);
     return subquery && !subquery->IsOneValue() ? subquery : nullptr;
   }
-  // IN finds a NULL among the rows.
+  // For IN, a NULL equals a NULL.
   uint64_t GetMemberHash(const TKRVVariant& value) const {
     return value.IsNull() ? 0 : GetKeyHash(value, membership_->Kind);
   }
 
-  // Null for NULL, for which no comparison is true.
+  // Returns a null pointer for NULL, for which no comparison is true.
   static const TKRVVariant* ValueOf(const TLink& link, size_t side) {
     const TKRVVariant& value = link.Operands[side]->GetValue();
     if (value.IsNull()) return nullptr;
@@ -353,7 +354,8 @@ class TJoinLinks::TWayMatcher {
     return static_cast<double>(next - texts_.begin()) - (isMissing ? 0.5 : 0);
   }
 
-  // The lowest and highest point that a row matches; of the side of the points, twice its own.
+  // The lowest and highest point that a row matches. A row of the points' own side gets its own
+  // point twice.
   std::optional<TInterval> GetInterval(size_t side, size_t row) const {
     sides_[side]->Show(sides_[side]->Store[row]);
     uint64_t hash = 0;
@@ -393,7 +395,7 @@ class TJoinLinks::TWayMatcher {
   std::vector<TKRVVariant> texts_;  // of the points, sorted, where text is bounded
 };
 
-// The inner rows are chained by hashes of their keys, in rising order.
+// A hash join by one integer column. The inner rows with the same hash are chained in rising order.
 bool TJoinLinks::FindEqualIntegers(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
                                    std::vector<TPair>& pairs) const {
   const size_t outerSide = &outer == sides_[0] ? 0 : 1, innerSide = 1 - outerSide;
@@ -454,7 +456,8 @@ auto TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRang
       if (!TWayMatcher(*this, way, rows).ForEachPair(most, add)) return TFound::Nothing;
     }
   } catch (const EKRVException&) {
-    // Another condition may guard the operand that failed: only the conditions in order tell.
+    // Another condition may exclude the rows for which the operand fails: only the conditions in
+    // order can tell.
     return TFound::Nothing;
   }
   std::vector<TPair> spare;

@@ -24,8 +24,8 @@ BaseType GetKeyType(BaseType a, BaseType b) {
   return common == BaseType::Blob ? BaseType::None : common;  // has no order that sorting knows
 }
 
-// The room for the texts of such values beside those of a column. What is cut there is longer than
-// all of them.
+// The length of a column for such values as text, to be compared with a text column. Text that is
+// cut there is longer than any in the other column, so it equals none.
 size_t LengthAsText(BaseType type, const TKRVColumn& other) {
   constexpr size_t kLongestNumber = 26, kLongestAmount = 320;
   const size_t longest = type == BaseType::Currency ? kLongestAmount : kLongestNumber;
@@ -130,14 +130,15 @@ void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns
 }
 
 void TKRVAOJoin::SetPartnerCondition(TKRVExpression on) {
-  // A row of the side that may be missing is no partner for anybody when it fails a condition of
-  // its own.
+  // Conditions on the optional side alone filter its rows: a row that fails them is nobody's
+  // partner.
   if (type_ == TKRVJoinType::Left) GiveConditions(right_, on);
   if (type_ == TKRVJoinType::Right) GiveConditions(left_, on);
   on_ = std::move(on);
 }
 
-// A row of `side` without a partner fails a comparison with a column of the other side.
+// A comparison with a column of the other side is never true for a row of `side` without a partner:
+// with such a condition the join needn't keep these rows.
 void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& conditions) {
   const auto isOfOther = [&](const TKRVExprNode::Ptr& operand) {
     const TKRVExprNodeField* const field = operand->AsField();
@@ -171,9 +172,11 @@ bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
                              [&](const auto& child) { return ReadsOnly(*child, side); });
 }
 
-// An OR over both sides stays, but each of them can already drop rows that no branch admits. The
-// input is asked once: each join below hands the conditions on, and would double the work. What may fail for rows
-// that the other side excludes is only tested for those that the join leaves.
+// Moves the conditions that read only one side into its input. An OR over both sides stays, but the
+// input also gets what it implies for this side alone. So does a condition that may fail, unless it
+// links tables: the other side may exclude the rows for which it fails. TakeConditions is called
+// only once, since each join below passes the conditions on, and a second call would double the
+// work.
 void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) const {
   const auto isOwn = [&](TKRVExprNode& condition) {
     return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side);
@@ -217,7 +220,7 @@ void TKRVAOJoin::Bind(const TKRVScope& outer) {
   if (type_ == TKRVJoinType::Left && on_.IsEmpty()) FindAntiJoin();
 }
 
-// To find partners.
+// Whether the search for partners reads details of that side.
 bool TKRVAOJoin::ReadsDetailsOf(const TJoinSide& side) const {
   const auto reads = [&](const TKRVExpression& condition) {
     return !condition.IsEmpty() &&
@@ -234,8 +237,8 @@ void TKRVAOJoin::MakeDetailsOf(TRow row) {
   right_.Input->MakeDetailsOf(row + left_.Records.size());
 }
 
-// "a LEFT JOIN b ON … WHERE b.id IS NULL" wants the rows without a partner: of the table b, only
-// which keys it has matters.
+// "a LEFT JOIN b ON … WHERE b.id IS NULL" is an anti-join: it wants the rows without a partner, so
+// only the keys of the table b matter.
 void TKRVAOJoin::FindAntiJoin() {
   auto* const table = dynamic_cast<TKRVAOTable*>(right_.Input.get());
   if (!table) return;
@@ -251,7 +254,7 @@ void TKRVAOJoin::FindAntiJoin() {
   if (isAntiJoin_) table->NeedOnly(std::move(keys));
 }
 
-// Taken for a join along a foreign key: each row of the larger input has one partner.
+// Assumes a join along a foreign key: each row of the larger input has one partner.
 TRowEstimate TKRVAOJoin::Estimate() {
   const TRowEstimate left = left_.Input->Estimate(), right = right_.Input->Estimate();
   const bool isProduct = left_.Keys.empty() && links_.IsEmpty();
@@ -262,8 +265,8 @@ TRowEstimate TKRVAOJoin::Estimate() {
           all};
 }
 
-// Also of a side that may be missing: the rows that lose their partner have NULL in the column, and
-// so no partner further up.
+// This also holds for a side that may be missing: rows that lose their partner get NULL in the
+// column, and so find no partner in the join above.
 TTableColumn TKRVAOJoin::FindOrigin(const TKRVColumn& column) {
   if (condition_.CountsRows() || on_.CountsRows()) return {};
   const TJoinSide& side = left_.Has(column) ? left_ : right_;
@@ -301,7 +304,8 @@ size_t TKRVAOJoin::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return ordered;
 }
 
-// In the join's own order, which an index may have for the outer input.
+// Prepares the join for a reader of the first rows only, in the join's own order: if an index has
+// that order for the outer input, this is read in batches.
 void TKRVAOJoin::TakeFirstRows(int64_t wanted) {
   TJoinSide* outer = type_ == TKRVJoinType::Right ? &right_ : &left_;
   if (reader_.ChoosesOuterByCount()) {
@@ -337,7 +341,8 @@ void TKRVAOJoin::StartWalk() {
   lonelyChecked_ = 0;
 }
 
-// Of a FULL join: an inner row before `end` that found no partner.
+// Shows an inner row before `end` that found no partner, as a FULL join wants them. False when
+// there is none.
 bool TKRVAOJoin::ShowLonelyInnerRow(size_t end) {
   if (type_ != TKRVJoinType::Full) return false;
   while (lonelyChecked_ < end) {

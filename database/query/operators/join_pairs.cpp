@@ -38,7 +38,7 @@ class TPrefixMerge final : public TPairFinder {
   TRowRange run_;
 };
 
-// Two sorted inputs, or an outer one in any order whose keys are searched for.
+// A merge of two sorted inputs, or a binary search for the keys of an outer one in any order.
 class TKeyMerge final : public TPairFinder {
  public:
   TKeyMerge(const TJoinSide& outer, const TJoinSide& inner, bool isOuterSorted)
@@ -73,7 +73,7 @@ class TKeyMerge final : public TPairFinder {
   TRowRange run_;
 };
 
-// Asks the links once for all outer rows that have the same run.
+// Pairs that the links find; they are asked once for all outer rows that have the same run.
 class TLinkedPairs final : public TPairFinder {
  public:
   TLinkedPairs(std::unique_ptr<TPairFinder> byKeys, const TJoinSide& outer, const TJoinLinks& links)

@@ -10,7 +10,7 @@ double ShareOf(const TRowEstimate& estimate) {
   return std::min(1.0, estimate.Rows / std::max(1.0, estimate.Unfiltered));
 }
 
-// Memos that aren't a table's own are lost when the rows are made again.
+// Whether the rows have computed memos, which are lost when the rows are made again.
 bool MakesLargeObjects(TKRVAO& rows) {
   return std::ranges::any_of(rows.Fields, [&](const TKRVFieldLink& field) {
     return IsBaseBlobType(field.Column.Type) && !rows.FindOrigin(field.Column).Table;
@@ -37,7 +37,7 @@ void TJoinReader::Read(TJoinSide& side) {
   side.Store.Sort(side.Keys);
 }
 
-// At least those rows that are partners of the other side's stored ones.
+// Reads the rows of a side that may be partners of the other side's stored rows, and perhaps more.
 void TJoinReader::ReadPartners(TJoinSide& side, double othersUnfiltered) {
   const auto others = static_cast<double>(OtherThan(side).Store.Count());
   if (side.KeepsAll) return Read(side);
@@ -59,7 +59,8 @@ void TJoinReader::ReadBoth() {
     };
     isRightOuter = count(right_, right) < count(left_, left);
   }
-  // Rows are read quickest in the order in which they were stored: that is for the larger side.
+  // Rows are read fastest in storage order, which only the outer side keeps: so the larger side
+  // becomes the outer one.
   if (allowsAnyOrder_ && left_.Keys.empty() && !left_.KeepsAll && !right_.KeepsAll) {
     isRightOuter = right_.Store.Count() > left_.Store.Count();
   }
@@ -76,7 +77,7 @@ void TJoinReader::StartBatches() {
       std::max(1.0, estimate.Unfiltered / std::max(1.0, batches_.OuterUnfiltered));
   const double firstBatch = std::clamp(static_cast<double>(wanted_) / partners, 1.0, kMost);
   batches_.Size = static_cast<size_t>(firstBatch);
-  // A small inner input is read at once: it may leave few rows of the outer one.
+  // A small inner input is read at once: its rows may restrict the outer input to few rows.
   batches_.HasWholeInner = way_ == TWay::BatchesOfLarger ||
                            estimate.Rows <= kFewRows + 4 * firstBatch ||
                            MakesLargeObjects(*inner.Input);

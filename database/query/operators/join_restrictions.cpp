@@ -1,4 +1,5 @@
-// From the rows that one side of a join has read to restrictions on the tables of the other side.
+// Turns the rows that one side of a join has read into restrictions on the tables of the other
+// side.
 
 #include <algorithm>
 
@@ -22,7 +23,7 @@ struct TJoinLinks::TBound {
 
   const TKRVColumn& TargetColumn() const { return Target.Table->Fields[Target.FieldNo].Column; }
 
-  // The row is shown. The value holds until the next call.
+  // Reads the value from the row that `source` shows. Valid until the next call.
   const TKRVVariant& GetValue(const TJoinSide& source, TKRVVariant& room) const {
     if (Operand) return Operand->GetValue();
     const std::byte* const record = source.Records[Column->Record - source.Input->Row().data()];
@@ -49,7 +50,7 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
   for (const TLink& link : way) {
     if (link.Comparison == TKRVExprOperator::In) continue;
     const TKRVExprNodeField* const field = link.Operands[target]->AsField();
-    // A scan can't look into a memo before it has passed.
+    // A scan can't read a record's memo before the record has passed.
     if (!field || IsBaseBlobType(field->GetColumn()->Type)) continue;
     bounds.push_back({to.Input->FindOrigin(to.InInput(*field->GetColumn())),
                       link.RelationFrom(target), link.Types[1 - target], link.Kind,
@@ -178,7 +179,8 @@ std::list<TRestriction> TJoinLinks::Restrict(const TJoinSide& target, double sha
       Fill(restrictions.emplace_back(table->ScanCondition(), std::max(share, rows / records)),
            source, onTable, records);
     } catch (const EKRVException&) {
-      // Another condition may guard the operand that failed: only the conditions in order tell.
+      // Another condition may exclude the rows for which the operand fails: only the conditions in
+      // order can tell.
       restrictions.pop_back();
     }
   }

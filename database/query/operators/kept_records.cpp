@@ -115,7 +115,8 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::FindByEqualities() {
     }
     return byEqualities_->Find(hash);
   } catch (const EKRVException&) {
-    // Another condition may guard the operand that failed: only the conditions in order tell.
+    // Another condition may exclude the records for which the operand fails: only the conditions in
+    // order can tell.
     if (!byEqualities_) equalities_.clear();
     return {};
   }
@@ -168,7 +169,8 @@ const TKeptRecords::TPoints& TKeptRecords::GetPoints(TFieldKey field, bool desce
   return points;
 }
 
-// Unequal values may have one position, so the bounds themselves are always included.
+// Finds the records within the bounds on a field. Unequal values may have one position, so the
+// bounds themselves are always included.
 TKeptRecords::TNumbers TKeptRecords::FindPoints(TFieldKey field,
                                                 std::span<const TKRVFieldComparison> comparisons,
                                                 bool descending) {
@@ -204,7 +206,7 @@ bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
   return true;
 }
 
-// By the first comparison that leaves few enough.
+// Collects records by the first comparison that leaves few enough.
 bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> comparisons,
                                         size_t fewerThan) {
   for (const TKRVFieldComparison& comparison : comparisons) {
@@ -226,7 +228,7 @@ bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> com
   return false;
 }
 
-// By its ranges, or by those of the operands of an OR.
+// Collects records by the condition's ranges, or by those of the operands of an OR.
 bool TKeptRecords::CollectByCondition(size_t fewerThan) {
   if (condition_.Own.CountsRows()) return false;
   std::vector<TKRVAlternatives> choices;
@@ -234,7 +236,7 @@ bool TKeptRecords::CollectByCondition(size_t fewerThan) {
     if (CollectByComparisons(ListComparisons(), fewerThan)) return true;
     condition_.Own.ListAlternatives(choices);
   } catch (const EKRVException&) {
-    return false;  // as with equalities
+    return false;  // another condition may exclude the failing records
   }
   return std::ranges::any_of(choices, [&](const TKRVAlternatives& alternatives) {
     found_.clear();
@@ -243,7 +245,7 @@ bool TKeptRecords::CollectByCondition(size_t fewerThan) {
   });
 }
 
-// Empty where the condition may fail, as with equalities.
+// Empty where an operand fails: another condition may exclude the failing records.
 std::span<const TKRVFieldComparison> TKeptRecords::ListComparisons() {
   comparisons_.clear();
   if (condition_.Own.CountsRows()) return comparisons_;
@@ -268,7 +270,8 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::FindShortestRange() {
 }
 
 std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan, bool inAnyOrder) {
-  // What is collected has to be sorted: that pays only for a small share of what else is tried.
+  // Collected records have to be sorted: that pays only if they are a small share of those tested
+  // otherwise.
   constexpr size_t kCostOfCollected = 4;
   equal_ = FindByEqualities();
   const size_t count = equal_ ? equal_->size() : Count();

@@ -120,7 +120,7 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
   SetBitValue(isNull, number, record);
   std::byte* const to = record + column.Offset;
   if (isNull) {
-    // Equal rows have equal bytes.
+    // Clear the unused bytes: equal rows must have equal bytes.
     std::memset(to, 0, column.Size);
     return;
   }
@@ -133,7 +133,8 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     source.Read(field, value);
     Put(record, number, value);
   } else if (IsBaseStringType(column.Type)) {
-    // What a record has behind a text may be left from another one.
+    // The bytes behind a text may be left from another record. They are cleared, as equal rows must
+    // have equal bytes.
     const size_t size = IsBaseWideStringType(column.Type)
                             ? GetWideTextSize(field, source.Size)
                             : strnlen(reinterpret_cast<const char*>(field), source.Size);

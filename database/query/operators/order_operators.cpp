@@ -46,7 +46,7 @@ TKRVAOSorted::TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presor
   if (distinct_) {
     for (const TKRVFieldLink& field : Fields) field.Column.MarkNeeded();
   }
-  // Where all rows are wanted, details are made sooner in the order of the input.
+  // If all rows are wanted, details are computed faster in the order of the input.
   if (readsDetails_ || limit < 0) return;
   input_->PostponeDetails();
   makesDetails_ = HasDetails();

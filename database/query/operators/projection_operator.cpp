@@ -6,7 +6,7 @@ namespace krv {
 
 namespace {
 
-// Subqueries are run, and memos fetched, for each row.
+// Whether an expression is costly: it runs a subquery, or fetches memos, for each row.
 bool IsCostly(const TKRVExpression& expression) {
   const auto isLarge = [](const TKRVColumn& column) { return IsBaseBlobType(column.Type); };
   return expression.HasSubquery() ||
@@ -128,7 +128,7 @@ void TKRVAOTableExpr::MakeDetails() {
 
 void TKRVAOTableExpr::MakeDetailsOf(TRow row) {
   if (details_.empty() || !row[0]) return;
-  // Made records are only ever kept in memory of their own.
+  // Made records always lie in writable memory of the operators.
   auto* const record = const_cast<std::byte*>(row[0]);
   if (AreMade(record) != std::byte{0}) return;
   const TShownRow shown(*input_, carried_.Read(&AreMade(record) + 1));
@@ -139,7 +139,7 @@ void TKRVAOTableExpr::MakeDetailsOf(TRow row) {
 void TKRVAOTableExpr::PrepareRun() {
   late_.StartRun();
   for (TKRVOutputColumn& column : columns_) column.Expression.StartRun();
-  // Everybody who reads this operator's columns has been bound to them by now.
+  // All readers of this operator's columns are bound by now, so `isNeeded_` is complete.
   made_.clear();
   for (const size_t number : plain_) {
     if (isNeeded_[number]) made_.push_back(number);
@@ -175,7 +175,7 @@ bool TKRVAOTableExpr::CountsRows() const {
          std::ranges::any_of(columns_, &TKRVExpression::CountsRows, &TKRVOutputColumn::Expression);
 }
 
-// Of the input's column, for each of its rows.
+// Whether a column is a plain copy of the input's column, in each of its rows.
 bool TKRVAOTableExpr::IsCopy(const TKRVColumn& column) const {
   const TKRVOutputColumn& output = columns_[column.FieldNo];
   return output.Expression.IsEmpty() && output.Source.Column.Type == column.Type && !CountsRows();

@@ -46,8 +46,8 @@ bool TKRVAO::ReadsDetails(TKRVExprNode& node) {
 
 void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }
 
-// Of groups, sets and sorted rows nothing is known: more than of a small table, less than of a
-// large.
+// The guess for groups, sets and sorted rows, whose number is unknown: between a small table and a
+// large one.
 TRowEstimate TKRVAO::Estimate() {
   constexpr double kGuess = 1000;
   return {kGuess, kGuess};
@@ -77,7 +77,7 @@ void TKRVAO::ReplaceField(size_t number, const TKRVColumn& common) {
   Fields[number].Column = common;
   Fields[number].TableName.clear();
   Fields[number].Alias.clear();
-  // What was common already has no table by whose name it could be found.
+  // A column that was common already has no table by whose name it could be found.
   if (!own.TableName.empty() || !own.Alias.empty())
     Fields.insert(Fields.begin() + static_cast<ptrdiff_t>(number) + 1, std::move(own));
 }

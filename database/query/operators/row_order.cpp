@@ -1,6 +1,6 @@
-// Values are looked at through prefixes, 64-bit numbers in the same order. Rows are sorted by these
-// first, without a comparison; only rows with the same prefix need more: the next letters of a
-// text, or the next column.
+// Each value has a prefix, a 64-bit number in the same order. Rows are sorted by prefixes first,
+// without comparing values. Only rows with the same prefix need more: the next letters of a text,
+// or the next column.
 
 #include "row_order.h"
 
@@ -61,7 +61,7 @@ class TSorter {
  public:
   explicit TSorter(std::span<const TSortColumn> columns) : columns_(columns) {}
 
-  // By the columns from number `column` on.
+  // Sorts by the columns from number `column` on.
   void Sort(std::span<TSortedRow> rows, size_t column, size_t from = 0) {
     if (column == columns_.size()) return;
     const TSortColumn& first = columns_[column];
@@ -84,7 +84,7 @@ class TSorter {
  private:
   static constexpr size_t kFew = 16;
 
-  // Their prefixes are.
+  // Whether the rows, which have equal prefixes, also have equal values.
   static bool AreEqual(std::span<const TSortedRow> run, const TSortColumn& column) {
     return IsWholePrefix(column.type) || std::ranges::all_of(run, [&](const TSortedRow& row) {
              return CompareRows(row.row, {&column, 1}, run[0].row, {&column, 1}) == 0;

@@ -12,7 +12,7 @@ namespace krv {
 
 namespace {
 
-// Where a Bloom filter, whose size is a power of two, notes a value with that hash.
+// The two bits of a value's hash in a Bloom filter, whose size is a power of two.
 std::array<size_t, 2> BitsOf(uint64_t hash, size_t size) {
   return {hash & (size - 1), hash >> 32 & (size - 1)};
 }
@@ -36,7 +36,8 @@ bool TRestriction::CanCompare(const TKRVColumn& column, TKRVKeyRelation relation
          (column.Type == BaseType::Currency && kind == TKeyKind::Amount);
 }
 
-// For a text that is no number of the column's, only records with a NULL are looked at.
+// A text that isn't a number of the column's type becomes NULL: then only records with a NULL are
+// looked at.
 void TRestriction::AddComparison(const TKRVColumn& column, TKRVKeyRelation relation,
                                  const TKRVVariant& value, bool ignoreCase) {
   TKRVVariant& key = keys_.emplace_back(value);

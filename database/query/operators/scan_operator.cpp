@@ -39,7 +39,7 @@ bool TKRVAOScan::GoToEndOfKept(size_t column, bool highest) {
   return true;
 }
 
-// Of `count` records that the condition leaves among `all`, each has the same chance to be first.
+// Assumes that the records that pass are spread evenly over the order of the column.
 bool TKRVAOScan::SortKept(size_t column, bool descending, size_t wanted) {
   constexpr size_t kFew = 16;
   const size_t count = candidates_ ? candidates_->size() : kept_->Count();
@@ -64,8 +64,9 @@ bool TKRVAOScan::MakeKeptRow() {
   return false;
 }
 
-// When a condition has failed for a record that isn't the next one in the storage: a record before it
-// may be enough for the reader. False when there is no other order.
+// Called when a condition has failed for a record that isn't the next one in storage order. The
+// reader may need only a record before it, so the run begins again in storage order. False when it
+// was in that order already.
 bool TKRVAOScan::GoToFirstInStorage() {
   if (!mayRepeat_ || !candidates_ || std::ranges::is_sorted(*candidates_)) return false;
   inStorageOrder_.assign(candidates_->begin(), candidates_->end());

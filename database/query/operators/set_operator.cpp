@@ -47,7 +47,8 @@ void TKRVAOUnion::First() {
 
 void TKRVAOUnion::Collect() {
   store_.Clear();
-  // Of the right input; for UNION and EXCEPT also what the left one gave already.
+  // `known` has the rows of the right input; for UNION and EXCEPT, also those that the left one has
+  // given already.
   TRowSet known(useFiles_), taken(useFiles_);
   const auto collect = [this](TKRVAO& input, auto isWanted) {
     for (input.First(); input.Next();) {

@@ -60,7 +60,8 @@ TKRVLocalSession& TKRVSQLTables::GetSessionOf(const std::string& databaseName,
   return session;
 }
 
-// The query's own file may be named, too: with a second session, a statement would wait for its own locks.
+// The name may also be that of the query's own file. This must not get a second session, in which a
+// statement would wait for its own locks.
 bool TKRVSQLTables::IsInOtherFile(const TKRVTableName& name) const {
   if (name.DatabaseName.empty() || name.InMemory || context_.InMemory) return false;
   std::error_code isMissing;
@@ -68,7 +69,8 @@ bool TKRVSQLTables::IsInOtherFile(const TKRVTableName& name) const {
                                       isMissing);
 }
 
-// Of the database that holds the table: the query's, the MEMORY database or another file.
+// The session of the database that holds the table: the query's, the MEMORY database or another
+// file.
 TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   if (name.InMemory || context_.InMemory) return context_.GetMemorySession();
   if (!IsInOtherFile(name)) return context_.GetSession();
@@ -78,11 +80,11 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   session.DatabaseFileName = name.DatabaseName;
   session.Password.Text = name.Password;
   session.MultiUser = context_.GetSession().MultiUser;
-  const RecursiveLock::Unlocked others;  // somebody may keep that file for long
+  const RecursiveLock::Unlocked others;  // another program may lock that file for long
   try {
     session.SetConnected(true);
   } catch (const EKRVException& error) {
-    // Somebody in this process has the file open in the other mode.
+    // This process has the file open in the other mode.
     constexpr int32_t kOtherMode = errors::OtherUserMode;
     if (error.NativeError != kOtherMode) throw;
     session.MultiUser = !session.MultiUser;
@@ -113,7 +115,7 @@ void TKRVSQLTables::Unlock(TKRVLocalCursor& cursor) noexcept {
   try {
     cursor.UnlockTable(TKRVTableLockType::Read);
   } catch (const std::exception&) {
-    // It ends with the session at the latest.
+    // The lock ends with the session at the latest.
   }
 }
 
@@ -126,11 +128,11 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
     ~WaitEnd() { TKRVThreadWaits::End(); }
   } end;
   const auto isDone = [&] {
-    // Whoever edits the record may need what this transaction has changed.
+    // The thread that edits the record may wait for a change of this transaction: a deadlock.
     if (std::exchange(isEdited, false) && TKRVThreadWaits::DoEditorsWait())
       std::rethrow_exception(refusal);
     refusal = nullptr;
-    UnlockAll();  // also what planning has read
+    UnlockAll();  // also the tables that planning has read
     const struct Changing {
       bool& is;
       explicit Changing(bool& is) : is(is) { is = true; }
@@ -181,7 +183,7 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
     const TKRVLocalSession& session = FindSession(name);
     TKRVDatabaseData& database = *session.DatabaseData();
     kept_.emplace(database.Lock(), *keepsFor_);
-    // Else there is nothing that others must see.
+    // Within a transaction, others don't see the changes yet.
     const bool isCommitted = *keepsFor_ == RecursiveLock::Purpose::Change && !session.InTransaction;
     if (database.IsShared() || isCommitted) database.KeepOthersOut();
   }

@@ -12,7 +12,7 @@ namespace krv {
 namespace {
 
 constexpr int64_t kCostOfStart = 8;  // of a run that looks into an index, in tested records
-// An index that leads to so few records does better than a search among those that are kept.
+// An index that leads to at most this many records is quicker than a search among the kept records.
 constexpr int64_t kQuickRun = 4;
 
 bool HasCorrelatedSubquery(const TKRVExprNode& node) {
@@ -90,7 +90,7 @@ void TKRVAOTable::AllowAnyOrder(bool skipRepeats) {
   if (!order_.Needed && !scanCondition_.Own.CountsRows()) needed_ = {{}, skipRepeats};
 }
 
-// For a question about the records in storage order that pass the filter.
+// Prepares the cursor for a question about the records that pass the filter, in storage order.
 TKRVLocalCursor& TKRVAOTable::PrepareCursor(TKRVBaseExpression* filter) {
   Lock();
   TKRVLocalCursor& cursor = table_->Cursor;
@@ -161,7 +161,7 @@ bool TKRVAOTable::HasUniqueIndexWithin(const std::vector<size_t>& fields) const 
   });
 }
 
-// Counts the keys of some records that stand far from each other in the index.
+// Estimates from the keys of some records that stand far from each other in the index.
 std::optional<double> TKRVAOTable::EstimateRecordsPerValue(size_t field) {
   if (HasUniqueIndexWithin({field})) return 1;
   const TKRVIndexDef* const index = FindIndexLedBy(field);
@@ -248,8 +248,8 @@ TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
   return fit;
 }
 
-// The index that follows the order furthest. Where it `usesAllColumns`, records that are equal in
-// the order lie in it as in the storage.
+// The index that follows the order for the most columns. With `usesAllColumns`, an index must have
+// no further columns, so that records that are equal in the order lie in storage order there.
 TKRVAOTable::TIndexFit TKRVAOTable::FindIndex(const TColumnOrder& order,
                                               bool usesAllColumns) const {
   TIndexFit best;
@@ -318,7 +318,8 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   }
   TEnd& end = FindEnd(column, highest);
   if (end.Order.Index.empty()) return false;
-  // Few records with a value in another column are read quicker than put in order.
+  // If a condition on another column leaves few records, reading them all is quicker than following
+  // the order.
   constexpr int64_t kFewRecords = 32;
   if (end.AsksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
     return false;
@@ -338,7 +339,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   return true;
 }
 
-// Whether the next record has another text, not only in another case. The current one stays.
+// Whether the text of the next record differs in more than case. The current record stays.
 bool TKRVAOTable::IsTextAlone(size_t column) {
   const TKRVColumn& field = Fields[column].Column;
   endRecord_.assign(row_[0], row_[0] + recordSizes_[0]);
@@ -351,8 +352,8 @@ bool TKRVAOTable::IsTextAlone(size_t column) {
   return other.Compare(text, true) != 0;
 }
 
-// From a record to the first one in the storage whose text is the same but for case, as the order
-// knows it: these texts lie together in an index.
+// Goes from the current record to the first one in storage order whose text is equal but for case.
+// In an index these texts lie together, so its first one may have another spelling.
 void TKRVAOTable::GoToFirstSpelling(size_t column) {
   const TKRVColumn& field = Fields[column].Column;
   TKRVVariant text, other;
@@ -401,8 +402,9 @@ void TKRVAOTable::KeepIfWorthwhile() {
   kept_ = std::move(kept);
 }
 
-// False where the table itself has to be read, or does better by an index. When that is always so,
-// the records aren't kept any longer. The last run tested so many of them.
+// Begins a run over the kept records. False when the table has to be read, or an index is quicker;
+// when that is always so, the kept records are dropped. `testedInKept`: the number of them that the
+// last run tested.
 bool TKRVAOTable::StartRunInKept(bool wasQuick, int64_t testedInKept) {
   constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
   constexpr size_t kMostInVain = 256;
@@ -422,7 +424,7 @@ bool TKRVAOTable::StartRunInKept(bool wasQuick, int64_t testedInKept) {
   return isStarted;
 }
 
-// Whether nobody can tell records apart that have the same key in the index which is read.
+// Whether the reader can't tell records apart that have the same key in the index in use.
 bool TKRVAOTable::AreEqualKeysAlike() const {
   const auto isOfKey = [this](const TKRVFieldLink& field) {
     return !IsBaseStringType(field.Column.Type) &&

@@ -26,8 +26,8 @@ size_t TTableReader::Read(size_t count, bool forward) {
 void TTableReader::ReadBatch() {
   next_ = 0;
   if (!order_->Keys.empty()) {
-    // One more record than wanted tells where the last run ends. A second one may be far away,
-    // though: who wants a single one reads its run instead.
+    // One more record than wanted tells where the last run ends. That record may be far away,
+    // though: a reader of a single record reads its run instead.
     constexpr size_t kMostBackwards = 4096;
     const auto wanted = static_cast<size_t>(order_->Wanted);
     const bool isForOne = wanted == 1 && phase_ == Phase::Start;

@@ -1,5 +1,5 @@
-// What a record carries along of the rows that it was made of, so that more can be made of them when
-// they have gone by.
+// Copies of the input columns from which details (query_operator.h) are computed, carried along in
+// a record. So the details can still be computed when the input has moved on.
 //
 //   is there  part  is there  part  ...
 //
@@ -18,13 +18,15 @@ class TCarriedColumns {
  public:
   explicit TCarriedColumns(const TKRVAO& rows) : rows_(rows), row_(rows.Row().size()) {}
 
-  // All are added before the first Write. Of a detail, also what it is made of.
+  // Adds a column; for a detail, also the bytes from which it is computed. All are added before the
+  // first Write.
   void Add(const TKRVColumn& column);
   size_t Size() const { return size_; }
 
-  // Those of the current row.
+  // Copies the added columns of the current row.
   void Write(std::byte* to) const;
-  // The row as it was, but for all other columns. It holds until the next call.
+  // Restores a row from such a copy. Only its added columns are valid, and only until the next
+  // call.
   std::vector<const std::byte*>& Read(const std::byte* from);
 
  private:
@@ -37,7 +39,7 @@ class TCarriedColumns {
   const TKRVAO& rows_;
   std::vector<TPart> parts_;
   size_t size_ = 0;
-  std::vector<std::vector<std::byte>> records_;  // that Read fills; empty where nothing is carried
+  std::vector<std::vector<std::byte>> records_;  // filled by Read; empty where nothing is carried
   std::vector<const std::byte*> row_;            // of these
 };
 

@@ -1,4 +1,4 @@
-// The columns that USING or NATURAL makes of two, where either side may be missing.
+// The common columns of USING and NATURAL, for joins in which either side may be missing.
 #pragma once
 
 #include <vector>
@@ -10,11 +10,12 @@ namespace krv {
 // The rows of a join, with a record of the common columns: the left value, or else the right one.
 class TKRVAOCommonColumns final : public TKRVAOConverted {
  public:
-  // The columns of both sides, in the join's rows.
+  // `left` and `right` are the paired columns of both sides, in the join's rows.
   TKRVAOCommonColumns(Ptr join, const std::vector<TKRVColumn>& left,
                       const std::vector<TKRVColumn>& right);
 
-  // To the join, the names of the common columns mean others.
+  // The conditions stay here: in the join itself, the names of the common columns mean other
+  // columns.
   void TakeConditions(TKRVExpression& conditions) override { TKRVAO::TakeConditions(conditions); }
   void Bind(const TKRVScope& outer) override;
   bool IsFiltered() const override { return !condition_.IsEmpty() || input_->IsFiltered(); }

@@ -9,8 +9,9 @@
 
 namespace krv {
 
-// Where its columns are those of stored tables, comparisons and joins restrict these, so that their
-// indexes serve. Where they are computed, as of groups, its rows are kept from the second run on.
+// Comparisons and joins on columns that come from stored tables restrict the scans of these tables,
+// so that their indexes serve. Rows with computed columns, as of groups, are kept in memory from
+// the second run on.
 class TKRVAODerivedTable final : public TKRVAOScan {
  public:
   TKRVAODerivedTable(TKRVSQLTables& tables, Ptr input);
@@ -57,9 +58,9 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   bool willKeep_ = false;                 // nothing restricts the input then
   std::list<TRestriction> restrictions_;  // of this run
 
-  bool testsDetails_ = false;                // the condition does, or a restriction may
-  bool isKeptComplete_ = false;              // with all details
-  std::vector<TKRVExprNode*> testedBefore_;  // conditions that can be tested without them
+  bool testsDetails_ = false;                // the condition reads details, or a restriction may
+  bool isKeptComplete_ = false;              // with all details computed
+  std::vector<TKRVExprNode*> testedBefore_;  // conditions that read no details
 };
 
 }  // namespace krv

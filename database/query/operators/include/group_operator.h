@@ -11,24 +11,24 @@
 
 namespace krv {
 
-// What rows have in common in a group.
+// A column or expression of GROUP BY.
 struct TKRVGroupKey {
   std::string Name;           // of the column in the operator's rows
   TKRVFieldLink Source;       // of a plain column
   TKRVExpression Expression;  // of a computed one
 };
 
-// The columns stand in the order that the input has them in, computed ones last. The rows come in
-// the order of the keys. Without keys there is exactly one, also without input.
+// The columns stand in the order of the input's columns, computed ones last. The rows come in the
+// order of the keys. Without keys there is exactly one row, even if the input is empty.
 //
-// Whoever reads the rows may hold aggregates over the input: they are counted here, and show the
-// values of the current row's group.
+// Expressions that read these rows may contain aggregates over the input. This operator accumulates
+// them, and selects the current row's group in them.
 class TKRVAOGroupBy final : public TKRVAO {
  public:
   TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys);
 
-  // Takes notice of the aggregates in an expression that will read this operator's rows, and binds
-  // their arguments. The expression stays where it is, or moves with its tree.
+  // Registers the aggregates in an expression that will read this operator's rows, and binds their
+  // arguments. The expression stays where it is, or moves with its tree.
   void AddAggregates(const TKRVExpression& expression, const TKRVScope& outer);
 
   void Bind(const TKRVScope& outer) override;
@@ -52,7 +52,7 @@ class TKRVAOGroupBy final : public TKRVAO {
   bool allowsAnyOrder_ = false;
   TRecordLayout layout_;
 
-  // Groups by the key of their record. The aggregates count them by the same numbers.
+  // The groups, by the key of their record. The aggregates use the same group numbers.
   TKeyTable groups_;
   std::vector<std::byte> record_;
   TRecordKey key_;

@@ -1,8 +1,8 @@
 // The comparisons between the two sides of a join besides its pairs of columns, such as
 // "a.id = b.id + 1" and "a.day BETWEEN b.first AND b.last", and how they spare trying all pairs.
 //
-// They stay among the join's conditions, so whatever is found here may be too much, but never too
-// little.
+// The comparisons stay among the join's conditions, which are tested later. So the pairs found here
+// may include false ones, but never lack partners.
 #pragma once
 
 #include <array>
@@ -25,16 +25,18 @@ class TJoinLinks {
   // Looks for links in conditions that are bound to the join's rows, and that all partners fulfil.
   void Find(const std::vector<TKRVExprNode*>& conditions);
   bool IsEmpty() const { return ways_.empty(); }
-  // The stored rows of that side are going to be others.
+  // Drops the cached subquery values of a side whose stored rows are about to be replaced.
   void ForgetValues(const TJoinSide& side) {
     for (const auto& values : values_) values->Forget(side);
   }
 
   // Asks the tables behind `target` only for records that can be partners of the stored rows of the
-  // other side, by links and by the join's columns. These rows are `share` of all that it has.
+  // other side, by links and by the join's columns. `share` is the part of the other side's rows
+  // that is stored.
   std::list<TRestriction> Restrict(const TJoinSide& target, double share) const;
 
-  // Rows that may be partners, each pair a number: the outer row above 32 bits of the inner one.
+  // A pair of rows that may be partners, in one number: the outer row in the high 32 bits, the
+  // inner row in the low ones.
   struct TPair {
     uint64_t prefix;
     size_t Outer() const { return prefix >> 32; }
@@ -45,13 +47,13 @@ class TJoinLinks {
     Likely,     // the conditions tell which of the pairs are partners
     AllAndOnly  // all pairs make all conditions true
   };
-  // Gives them in rising order.
+  // Lists the pairs in rising order.
   TFound FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
                    std::vector<TPair>& pairs) const;
 
  private:
-  // The values of an operand that has a subquery, which is too costly to be evaluated again and
-  // again: by the row that its side shows.
+  // Caches the values of an operand with a subquery, which is too costly to evaluate repeatedly.
+  // The key is the row that its side shows.
   class TRowValues final : public TKRVExprNode {
    public:
     TRowValues(TKRVExprNode& operand, const TJoinSide& side)
@@ -82,7 +84,7 @@ class TJoinLinks {
       return RelationOf(side == 0 ? Comparison : MirrorComparison(Comparison));
     }
   };
-  // Partners fulfil all links of one way at least. Only OR gives more than one way.
+  // Partners fulfil all links of at least one way. Only OR and IN give more than one way.
   using TWay = std::vector<TLink>;
   class TWayMatcher;
   struct TBound;

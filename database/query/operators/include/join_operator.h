@@ -13,8 +13,8 @@
 
 namespace krv {
 
-// One column of each input; their values must be equal. Values of unlike types are compared as what
-// both can become.
+// One column of each input; their values must be equal. Values of different types are compared in a
+// common type.
 struct TKRVJoinPair {
   TKRVColumn left, right;
 };
@@ -28,8 +28,8 @@ class TKRVAOJoin final : public TKRVAO {
   TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type, const std::vector<TKRVJoinPair>& pairs,
              bool useFiles);
 
-  // What tells, besides the pairs, whether two rows are partners. For joins that keep rows without
-  // one; the others can have it as conditions.
+  // Sets the ON condition besides the pairs. Only outer joins, which keep rows without a partner,
+  // need it; other joins can have it as an ordinary condition.
   void SetPartnerCondition(TKRVExpression on);
 
   void TakeConditions(TKRVExpression& conditions) override;
@@ -68,14 +68,14 @@ class TKRVAOJoin final : public TKRVAO {
 
   std::unique_ptr<TPairFinder> finder_;
   size_t outerRow_ = 0;
-  std::optional<TCandidates> candidates_;  // of this row, which are left
+  std::optional<TCandidates> candidates_;  // of this row, those not tried yet
   bool isOuterShown_ = false, outerHasPartner_ = false;
 
   std::vector<bool> innerHasPartner_;  // of a FULL join
-  size_t lonelyChecked_ = 0;           // inner rows before this one are done with
+  size_t lonelyChecked_ = 0;           // the inner rows before this one were checked
 };
 
-// Gives each column a name of its own. One that is taken is extended: first by "_1", then by one
+// Gives each column a name of its own. A name that is taken is extended: first by "_1", then by one
 // more digit each time.
 void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique = 1);
 

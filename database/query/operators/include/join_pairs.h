@@ -20,7 +20,7 @@ namespace krv {
 // The inner rows that may be partners of an outer one, in their order.
 struct TCandidates {
   TRowRange Run;                                  // those that are equal in the join's columns
-  bool AreListed = false;                         // only these of them
+  bool AreListed = false;                         // only those in Pairs
   std::span<const TJoinLinks::TPair> Pairs = {};  // with this outer row
   bool ArePartners = false;                       // all conditions between the sides are true
 
@@ -35,12 +35,13 @@ struct TCandidates {
 
 class TPairFinder {
  public:
-  // For the rows that the sides have stored, of which the inner ones are sorted.
+  // Chooses the way for the stored rows of both sides, of which the inner ones are sorted.
   static std::unique_ptr<TPairFinder> Choose(const TJoinSide& outer, const TJoinSide& inner,
                                              const TJoinLinks& links, bool isOuterSorted);
   virtual ~TPairFinder() = default;
 
-  // Asked for each outer row in turn. No later one has partners before the run.
+  // Called for each outer row in turn. Later outer rows have no partners before the run that is
+  // found.
   virtual TCandidates Find(size_t outerRow) = 0;
 };
 

@@ -1,8 +1,8 @@
 // Reads the inputs of a join into its sides.
 //
-// Both are read whole: first the one that promises fewer rows, which restricts the tables of the
-// other to what can be its partners. Where only the first rows are wanted, or where the rows are too
-// many to be kept, the outer input is read in batches, in its own order.
+// Both inputs are read whole: first the one that promises fewer rows, which restricts the tables of
+// the other one to records that can be its partners. If only the first rows are wanted, or the rows
+// are too many to be kept, the outer input is read in batches, in its own order.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ class TJoinReader {
   TJoinReader(TJoinSide& left, TJoinSide& right, TKRVJoinType type, TJoinLinks& links)
       : left_(left), right_(right), type_(type), links_(links) {}
 
-  // Before the first run.
+  // Call this before the first run.
   void ReadInBatches(TJoinSide& outer) {
     way_ = TWay::Batches;
     outer_ = &outer;
@@ -30,14 +30,14 @@ class TJoinReader {
   bool AllowsAnyOrder() const { return allowsAnyOrder_; }
 
   bool IsWhole() const { return way_ == TWay::Whole; }
-  // The order of the rows shows which input was the smaller one.
+  // Whether the smaller input becomes the outer one, and so decides the order of the rows.
   bool ChoosesOuterByCount() const;
 
   void Start();     // a run, with no outer rows yet where they come in batches
-  bool ReadMore();  // has other outer rows; false when there are none
+  bool ReadMore();  // reads the next outer rows; false when there are none
 
-  // The outer rows are gone through once. Read whole, they are in the order of the join's columns;
-  // the inner ones always are.
+  // The inner rows are sorted by the join's columns, and so are the outer rows, unless they are
+  // read in batches.
   TJoinSide& Outer() const { return *outer_; }
   TJoinSide& Inner() const { return OtherThan(*outer_); }
 
@@ -46,8 +46,8 @@ class TJoinReader {
   struct TBatches {
     size_t Size = 0;  // of the next one
     double OuterUnfiltered = 0;
-    bool HasWholeInner = false;  // it serves all batches that follow
-    bool HasRows = false;        // none when no row can have a partner
+    bool HasWholeInner = false;  // the inner rows serve all batches that follow
+    bool HasRows = false;        // false when no row can have a partner
     std::list<TRestriction> Restrictions;
   };
 

@@ -1,5 +1,5 @@
-// The records of a table or a derived table, kept for a condition that is asked again and again
-// with other values: for each row of an enclosing query, or for each batch of a join.
+// The records of a table or a derived table, kept in memory because a condition searches them
+// repeatedly with other values: for each row of an enclosing query, or for each batch of a join.
 #pragma once
 
 #include <cstddef>
@@ -17,17 +17,19 @@
 
 namespace krv {
 
-// "Own = Value" in a scan's condition: the first reads only the record, the second stays for a run.
+// "Own = Value" in a scan's condition. `Own` reads only the record; `Value` is constant during a
+// run.
 struct TEquality {
   TKRVExprNode *Own, *Value;
   BaseType Type;  // of Own
   TKeyKind Kind;
 };
-// Those of a bound condition that must hold for the whole to hold, and that can be hashed.
+// Lists the equalities that a bound condition implies, and that can be hashed.
 std::vector<TEquality> ListEqualities(const TKRVExpression& condition);
 
-// Finds records by hashes: of what the condition equates, or of the column that a join restricts;
-// or in the order of a column of numbers or dates that the condition bounds, also among the equal.
+// Finds records by hash: of the condition's equalities, or of the column that a join restricts.
+// Where the condition bounds a column of numbers or dates, it finds them by binary search in that
+// column's order, also among the records that the equalities have left.
 class TKeptRecords {
  public:
   // `rows` are single records. They and their condition are bound, and outlive this object.
@@ -37,17 +39,18 @@ class TKeptRecords {
   size_t Count() const { return records_.size(); }
   const std::byte* operator[](size_t number) const { return records_[number]; }
 
-  // The numbers of the records that may pass the condition as it is now, rising unless `inAnyOrder`;
-  // they hold until the next call. Nothing when all may. The caller has another way to `fewerThan`
-  // records.
+  // Returns the numbers of the records that may pass the condition with its current values, rising
+  // unless `inAnyOrder`; nothing when all may pass. Valid until the next call. A result of
+  // `fewerThan` records or more is of no use: the caller has a better way then.
   using TNumbers = std::span<const size_t>;
   std::optional<TNumbers> Find(size_t fewerThan, bool inAnyOrder);
 
-  // Those that aren't NULL in a field, in its order; equal ones by their numbers. Nothing when the
-  // field has no such order, or when records with NULL may pass and are wanted too.
+  // The same, in the order of a field and without records that are NULL in it; equal values by the
+  // records' numbers. Nothing when the field has no such order, or when records with NULL may pass
+  // and are wanted too.
   std::optional<TNumbers> FindInOrder(size_t field, bool descending, bool wantsNull);
 
-  // How many records have the same values in all that the condition equates, on average.
+  // The average number of records with the same values in all equalities.
   double GetRecordsPerKey() const;
 
  private:
@@ -71,7 +74,7 @@ class TKeptRecords {
   struct TPointsKey {
     TFieldKey Field;
     bool IsDescending;
-    std::optional<size_t> Group;  // the first of records that the condition equates; nothing: all
+    std::optional<size_t> Group;  // the first record that meets the equalities; nothing: all
     auto operator<=>(const TPointsKey&) const = default;
   };
   // Records in the order of a field. Where it descends, positions are negated.
@@ -93,7 +96,8 @@ class TKeptRecords {
   std::span<const TKRVFieldComparison> ListComparisons();
   std::optional<TNumbers> FindShortestRange();
 
-  // These three add to `found_`, in any order. False when it would not have fewer than `fewerThan`.
+  // These three add record numbers to `found_`, in any order. False when there would be `fewerThan`
+  // or more.
   bool CollectByRestriction(size_t fewerThan);
   bool CollectByComparisons(std::span<const TKRVFieldComparison> comparisons, size_t fewerThan);
   bool CollectByCondition(size_t fewerThan);
@@ -107,7 +111,7 @@ class TKeptRecords {
   std::vector<TEquality> equalities_;
   std::optional<THashIndex> byEqualities_;
   std::map<TFieldKey, THashIndex> byField_;
-  std::optional<TNumbers> equal_;  // in all that the condition equates; nothing: all records
+  std::optional<TNumbers> equal_;  // records that meet the equalities; nothing: all records
   std::map<TPointsKey, TPoints> points_;
   std::vector<TKRVFieldComparison> comparisons_;
   std::vector<size_t> found_;

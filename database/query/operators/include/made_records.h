@@ -1,8 +1,8 @@
 // Records that operators make, in the form of table records: null bitmap, then the fields in order.
 //
-// Only large objects differ. Where a table's record has a reference that the table understands,
-// a made record has a TLargeObjectCell: the reference, and the column that understands it. So they
-// are not read before somebody wants them.
+// Only large objects differ. A table's record has a reference that the table understands; a made
+// record has a TLargeObjectCell: the reference, and the column that understands it. So a large
+// object is only read when its value is needed.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,8 @@ struct TColumnType {
   AdvancedType Type;
   size_t Length;  // of text and bytes
 };
-// What a column becomes that has one type in some rows and another in others. Its type is None when
-// none holds the values of both.
+// The type of a column whose values have one type in some rows and another in others. Its type is
+// None when none holds the values of both.
 TColumnType CombineTypes(const TColumnType& left, const TColumnType& right);
 
 class TRecordLayout {
@@ -39,13 +39,13 @@ class TRecordLayout {
   size_t ColumnCount() const { return columns_.size(); }
   size_t RecordSize() const { return size_; }
 
-  // Fills a column from one of a row: of the same type, or converted to it. The source must stay
-  // for as long as the record.
+  // Fills a column from a row's column, converted if the types differ. The source column must
+  // outlive the record.
   void Copy(std::byte* record, size_t column, const TKRVColumn& source);
-  // From a value, converted. Text that is too long is cut.
+  // Fills a column from a value, converted. Text that is too long is cut.
   void Put(std::byte* record, size_t column, const TKRVVariant& value);
 
-  // Those that Put took: all, or the last ones but for so many.
+  // Frees the large objects that Put has stored, except the first `butFor`.
   void ForgetLargeObjects(size_t butFor = 0) { objects_.values.resize(butFor); }
   size_t LargeObjectCount() const { return objects_.values.size(); }
 
@@ -71,8 +71,8 @@ class TRecordLayout {
 // Reads a large object of a made record.
 void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value);
 
-// Gives a record of a table the value of which another record, made or stored, has `field`. Large
-// objects are copied as they are stored, where that can be.
+// Copies a value, whose bytes in a made or stored record start at `field`, to a field of a table's
+// record. Large objects are copied in their stored form where that is possible.
 void CopyColumnValue(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
                      size_t toField);
 
@@ -80,7 +80,7 @@ void CopyColumnValue(const TKRVColumn& column, const std::byte* field, TKRVLocal
 // a large object lies, the key has the object itself.
 class TRecordKey {
  public:
-  // Holds until the next call, or until the record changes.
+  // The key is valid until the next call, or until the record changes.
   std::span<const std::byte> Make(const std::byte* record, size_t size,
                                   std::span<const TKRVColumn> largeColumns);
 

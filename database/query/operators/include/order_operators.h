@@ -1,5 +1,5 @@
-// What happens to the rows of a finished select list: ORDER BY, DISTINCT and TOP. Their rows are
-// one record each.
+// The operators behind a finished select list: ORDER BY, DISTINCT and TOP. Their rows are one
+// record each.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@
 
 namespace krv {
 
-// Rows that were met before.
+// A set of rows, by which repeated ones are recognised.
 class TRowSet {
  public:
   explicit TRowSet(bool useFiles) : keys_(useFiles) {}
@@ -30,7 +30,8 @@ class TRowSet {
 class TKRVAOSorted final : public TKRVAO {
  public:
   // Without columns, the order stays. With `distinct`, only the first of equal rows counts. No more
-  // than `limit` rows are wanted; -1: all. The input is in order by `presorted` of the columns.
+  // than `limit` rows are wanted; -1: all. The input is sorted already by the first `presorted`
+  // columns.
   TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presorted, bool distinct,
                int64_t limit, bool useFiles);
 

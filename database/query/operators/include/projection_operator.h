@@ -19,7 +19,7 @@ struct TKRVOutputColumn {
   TKRVFieldLink Source;       // of a plain column
   TKRVExpression Expression;  // of a computed one; bound
 
-  // What the column holds. DescribeOutput finds it out.
+  // The column's type and declared length, set by DescribeOutput.
   AdvancedType Type = AdvancedType::None;
   size_t Length = 0;
 };
@@ -28,11 +28,11 @@ void DescribeOutput(TKRVOutputColumn& column);
 
 class TKRVAOTableExpr final : public TKRVAO {
  public:
-  // The expressions are bound to the input's rows. Without `hasDetails`, all columns are made at
-  // once: whoever compares whole records needs them.
+  // The expressions are bound to the input's rows. Without `hasDetails`, all columns are computed
+  // at once, as a reader that compares whole records needs them.
   TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns, bool hasDetails = true);
 
-  // Conditions that also name columns of the select list.
+  // Takes over conditions that also name columns of the select list.
   void TakeLateConditions(TKRVExpression conditions) { late_ = std::move(conditions); }
 
   void Bind(const TKRVScope& outer) override;
@@ -85,9 +85,9 @@ class TKRVAOTableExpr final : public TKRVAO {
   std::vector<size_t> made_;                // the plain ones that are needed
   TCarriedColumns carried_;                 // that the details read
   TRecordPart madeOf_;                      // of the record
-  // Of the input.
+  // Whether columns read details of the input: plain columns at once, details late.
   bool readsDetailsAtOnce_ = false, readsDetailsLate_ = false;
-  bool testsDetails_ = false;  // late_ does, also own ones
+  bool testsDetails_ = false;  // `late_` reads details, of the input or own ones
   bool keepsObjects_ = true;   // those of all rows, until First is called again
 };
 

@@ -35,10 +35,11 @@ struct TKRVFieldLink {
   uint8_t BlobCompressionMode = 0;
   int32_t BlobBlockSize = 102400;
 
-  // Any column is in the table "".
+  // Whether `table` qualifies the column. An empty name qualifies every column.
   bool IsIn(std::string_view table, bool byHiddenName) const;
 
-  // USING or NATURAL has put a common column in its place: only its table's name leads to it.
+  // Whether USING or NATURAL has put a common column in its place. It is then found only when
+  // qualified by its table's name.
   bool IsReplaced() const { return FieldName.empty(); }
   const std::string& ShownName() const { return IsReplaced() ? SourceName : FieldName; }
 };
@@ -53,8 +54,8 @@ using TColumnOrder = std::vector<std::pair<size_t, bool>>;
 // How many rows a run will give, as far as can be told before.
 struct TRowEstimate {
   double Rows;
-  double Unfiltered;     // there would be without conditions
-  bool IsExact = false;  // of the latter
+  double Unfiltered;     // the number without any condition
+  bool IsExact = false;  // `Unfiltered` is
 };
 
 class TKRVAOScan;
@@ -71,8 +72,8 @@ class TKRVAO : public TKRVRowSource {
 
   std::vector<TKRVFieldLink> Fields;
 
-  // Building. Takes those of the conditions over that can be answered with the columns of this
-  // operator or of one below it; its rows are then only those that make them true.
+  // Building. Takes over those conditions that the columns of this operator, or of one below it,
+  // can answer (predicate pushdown). The rows are then only those for which they are true.
   virtual void TakeConditions(TKRVExpression& conditions);
   // When the tree is complete: binds all expressions. `outer` are the rows of the enclosing
   // queries.
@@ -102,57 +103,59 @@ class TKRVAO : public TKRVRowSource {
   virtual int64_t CountRows() { return -1; }
   // Asked before a run, never during one. It may read the rows of the enclosing queries.
   virtual TRowEstimate Estimate();
-  // The table whose column this one shows, if leaving out records of that table takes only their
-  // own rows away; else none.
+  // The table column that this column shows; none if leaving out records of that table could change
+  // other rows than those made of them.
   virtual TTableColumn FindOrigin(const TKRVColumn& /*column*/) { return {}; }
-  // Adds that table, or all of them for a column of a set operation.
+  // Adds the result of FindOrigin; for a column of a set operation, that of each input.
   virtual void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) {
     if (const TTableColumn origin = FindOrigin(column); origin.Table) origins.push_back(origin);
   }
-  // Only the first `wanted` rows in this order will be read. Returns by how many of its columns the
-  // rows come in order from then on, without being sorted.
+  // Tells that only the first `wanted` rows in this order will be read. Returns the number of
+  // leading columns of the order by which the rows come sorted from then on.
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
-  // As First. Returns by how many columns of that order the rows of this run come in order, where
-  // only the run tells.
+  // Begins a run, as First does. Returns what TakeOrder returns, where that is known only for a
+  // single run.
   virtual size_t StartInOrder() {
     First();
     return 0;
   }
-  // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
+  // Tells that the reader accepts any order and, with `skipRepeats`, any number of repeats of equal
+  // rows.
   virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
-  // Whoever reads the rows is done with each before the next one: large objects that were computed
-  // for a row may end with it.
+  // Tells that the reader is done with each row before the next one: large objects that were
+  // computed for a row may be freed with it.
   virtual void KeepNoObjects() {}
 
-  // Details are columns that cost much for each row: subqueries, texts made of memos, and whatever is
-  // computed from them. Next makes them, unless whoever reads the rows has postponed them: then they
-  // are missing in a row until MakeDetails is called while it is the current one, or MakeDetailsOf
-  // while it is kept somewhere. Rows that nobody sees are left without.
+  // Details are columns that are costly to compute: subqueries, texts made of memos, and
+  // expressions over such columns. Next computes them, unless the reader has postponed them. Then a
+  // row lacks them until MakeDetails is called while it is the current one, or MakeDetailsOf while
+  // it is kept somewhere. Rows that are dropped before never cost that time.
   virtual void PostponeDetails() { makesDetails_ = false; }
   virtual void MakeDetails() { MakeDetailsOf(row_.data()); }
   virtual void MakeDetailsOf(TRow /*row*/) {}  // of this run
   bool HasDetails() const;
   static bool ReadsDetails(TKRVExprNode& node);  // a bound one, in its own rows
 
-  // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if that
-  // is so in all. False when only a run tells.
+  // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if it is
+  // NULL in all rows. False when only reading all rows can tell.
   virtual bool GoToEnd(size_t /*column*/, bool /*highest*/) { return false; }
 
-  // This operator's rows, and then those of the enclosing queries.
+  // The scope of expressions over this operator: its own rows, then those of the enclosing queries.
   TKRVScope ScopeWith(const TKRVScope& outer);
 
   // Puts a common column in the place of one that USING or NATURAL has joined to another.
   void ReplaceField(size_t number, const TKRVColumn& common);
   // Gives all columns to one table of that name, as the alias of a derived table does.
   void SetAlias(const std::string& alias);
-  // The first column that fits, or null. Qualified by `table` unless that is empty. A column's name in
-  // its table goes before those that this operator's columns have.
+  // The first column that fits, or null. An empty `table` matches any. The name that a column has
+  // in its table takes precedence over the name that it has in this operator.
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name,
                                  bool byHiddenName) const;
   // The same among the columns of a result, where the shown names go first unless `table` is given.
   const TKRVFieldLink* FindShownField(std::string_view table, std::string_view name) const;
-  // A column of these rows at its place in those of `other`, where they begin with record `first`.
+  // Translates a column of these rows to its place in the rows of `other`, where they begin with
+  // record `first`.
   TKRVColumn ColumnIn(const TKRVAO& other, size_t first, const TKRVColumn& column) const;
   // The number of a column, or -1 when it comes from elsewhere.
   ptrdiff_t NumberOf(const TKRVColumn& column) const;
@@ -166,7 +169,7 @@ class TKRVAO : public TKRVRowSource {
  protected:
   virtual bool MakeRow() = 0;  // the next one, whatever the condition says
 
-  // Puts another row in the place of the current one, and takes it away again.
+  // Scope guard that shows another row in place of the current one.
   class TShownRow {
    public:
     TShownRow(TKRVAO& rows, std::vector<const std::byte*>& other) : rows_(rows), other_(other) {
@@ -181,7 +184,7 @@ class TKRVAO : public TKRVRowSource {
     std::vector<const std::byte*>& other_;
   };
 
-  // The rows will consist of records of these sizes. Before any column points to them.
+  // Sets the sizes of the records in a row. Call it before any column points to them.
   void SetRecords(std::vector<size_t> sizes);
 
   TKRVExpression condition_;

@@ -10,7 +10,7 @@
 
 namespace krv {
 
-// Where rows have a value that orders them.
+// A sort key: the place of a value in rows.
 struct TSortColumn {
   TSortColumn(const TKRVAO& rows, const TKRVColumn& column, bool descending = false);
 
@@ -21,7 +21,8 @@ struct TSortColumn {
   FieldComparator compare;
 };
 
-// Below 0, 0 or above 0. The columns pair up and are of the same types.
+// Returns a number below, equal to or above 0. The columns are compared in pairs, which have the
+// same type.
 int CompareRows(TRow left, std::span<const TSortColumn> leftColumns, TRow right,
                 std::span<const TSortColumn> rightColumns);
 bool LeavesPrefixes(std::span<const TSortColumn> columns);
@@ -32,8 +33,8 @@ struct TSortedRow {
   uint64_t prefix = 0;  // of a value: a number that is cheaper to compare
 };
 
-// Rows that are equal keep their order. Sorted by one column whose values fit into prefixes, they
-// keep these: 0 for null, and equal ones for equal values.
+// A stable sort. After sorting by one column whose values fit into prefixes, these remain valid: 0
+// for null, and equal prefixes for equal values.
 void SortRows(std::span<TSortedRow> rows, std::span<const TSortColumn> columns);
 
 }  // namespace krv

@@ -1,5 +1,6 @@
-// What a table's records must pass in a query: the query's own condition, and the restrictions by
-// which joins ask only for records that can have a partner (semi-join reduction).
+// The condition that a table's records must pass in a query. It consists of the query's own
+// condition, and of restrictions by which joins ask only for records that can have a partner
+// (semi-join reduction).
 #pragma once
 
 #include <cstdint>
@@ -14,7 +15,8 @@ namespace krv {
 
 class TScanCondition;
 
-// In force for the scans that begin while it lives. It may let records pass that have no partner.
+// Applies to the scans that begin during its lifetime. Some records without a partner may still
+// pass.
 class TRestriction {
  public:
   // About `share` of the table's records will pass.
@@ -30,8 +32,8 @@ class TRestriction {
   void AddComparison(const TKRVColumn& column, TKRVKeyRelation relation, const TKRVVariant& value,
                      bool ignoreCase);
 
-  // Whichever way they are found, they must have one of about `count` values in this column, with
-  // which it is compared in that way. A Bloom filter tells.
+  // In addition, records must have one of about `count` values in this column, compared in the way
+  // of `kind`. A Bloom filter tests that.
   void StartValues(const TKRVColumn& column, TKeyKind kind, size_t count);
   void AddValue(const TKRVVariant& value);
   const TKRVColumn& Column() const { return column_; }
@@ -56,7 +58,7 @@ class TRestriction {
 
 class TScanCondition final : public TKRVBaseExpression {
  public:
-  TKRVExpression Own;  // bound to the scan by whoever owns this
+  TKRVExpression Own;  // bound to the scan by the owner of this object
 
   // While set, records that are NULL in this field don't pass.
   std::optional<size_t> RequiredField;

@@ -1,5 +1,5 @@
-// What stored and derived tables have in common: records that pass a condition which joins may
-// restrict, and that are kept in memory when the scan runs again and again.
+// The base of stored and derived tables: a scan of records that pass a condition. Joins may
+// restrict the condition, and the records are kept in memory when the scan runs repeatedly.
 #pragma once
 
 #include <memory>
@@ -22,13 +22,14 @@ class TKRVAOScan : public TKRVAO {
   virtual bool HasIndexLedBy(size_t /*field*/) const { return false; }
 
  protected:
-  // Begins a run over `kept_`. False when more than `most` records would have to be tried. Where any
-  // order will do and `wantsOne`, the first of them probably ends it.
+  // Begins a run over `kept_`. False when more than `most` records would have to be tested. With
+  // `inAnyOrder` and `wantsOne` the number may be larger, as one of the first records will probably
+  // end the run.
   bool StartInKept(size_t most = SIZE_MAX, bool inAnyOrder = false, bool wantsOne = false);
-  // As GoToEnd. False when the way there may be long.
+  // GoToEnd among the kept records. False when the search may take long.
   bool GoToEndOfKept(size_t column, bool highest);
-  // Lets a run over them go in the order of a column. False when that is no shorter way to `wanted`
-  // rows.
+  // Makes the run over the kept records follow the order of a column. False when that isn't the
+  // shorter way to `wanted` rows.
   bool SortKept(size_t column, bool descending, size_t wanted);
   bool MakeKeptRow();
   bool Passes(const std::byte* record);
@@ -36,7 +37,7 @@ class TKRVAOScan : public TKRVAO {
   TScanCondition scanCondition_;
   std::unique_ptr<TKeptRecords> kept_;
   bool isInKept_ = false;   // of this run
-  bool mayRepeat_ = false;  // whoever reads the rows doesn't mind how often they come
+  bool mayRepeat_ = false;  // the reader accepts any number of repeated rows
   int64_t runs_ = 0;
 
  private:

@@ -13,21 +13,22 @@ class TKRVSQLContext {
  public:
   virtual ~TKRVSQLContext() = default;
 
-  // Of the query's database, connected.
+  // The session of the query's database, connected.
   virtual TKRVLocalSession& GetSession() = 0;
-  // Of the tables of this process. It lasts longer than a script, for LASTAUTOINC.
+  // The session of this process's MEMORY database. It lasts longer than a script, for LASTAUTOINC.
   virtual TKRVLocalSession& GetMemorySession() = 0;
-  // Of the database component with that name, as in SELECT … INTO name.table.
+  // The session of the database component with that name, as in SELECT … INTO name.table.
   virtual TKRVLocalSession& GetSessionOf(std::string_view databaseName) = 0;
 
-  // The program learns whether the query's database has this table.
+  // Tells the program whether the query's database has this table.
   virtual void NoteLook(std::string_view /*table*/, bool /*isThere*/) {}
 
   virtual void StartTransaction() = 0;
   virtual void Commit(bool flushBuffers) = 0;
   virtual void Rollback() = 0;
 
-  // Long work on a whole table, `what`, which tells how far it is; false: the user wants it to end.
+  // Runs long work on a whole table; `what` names it for the user. The work reports its progress,
+  // and ends when that returns false.
   using TProgress = std::function<bool(int percent)>;
   virtual void RunLongWork(std::string_view /*what*/,
                            const std::function<void(const TProgress&)>& work) {

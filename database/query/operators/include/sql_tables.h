@@ -16,8 +16,8 @@
 
 namespace krv {
 
-// A transaction is one of a single file. ChangeOutsideTransaction when `session`, the query's, is in
-// one: ROLLBACK couldn't take a change of `otherDatabase` back.
+// Throws (ChangeOutsideTransaction) when `session`, the query's, is in a transaction. A transaction
+// covers a single file, so ROLLBACK couldn't undo a change of `otherDatabase`.
 void RequireNoTransaction(const TKRVLocalSession& session, std::string_view otherDatabase);
 
 // A cursor with a record of its own, open.
@@ -35,15 +35,15 @@ class TKRVSQLTables {
 
   TKRVSQLContext& Context() { return context_; }
 
-  // Set when a result that can be edited is shown: between two runs of a subquery in its condition,
-  // tables may change.
+  // Set while a result that can be edited is shown: tables may then change between two runs of a
+  // subquery in its condition.
   bool MayChange = false;
 
-  // What scans have done so far, as a number of tested records.
+  // The work of all scans so far, as a number of tested records.
   int64_t Work = 0;
 
-  // A table for one statement. It goes back to where it came from and stays open, so that thousands
-  // of statements in a row open it once.
+  // A table that a statement uses. Afterwards it returns to a pool and stays open, so that
+  // thousands of statements in a row open it only once.
   struct TReturn {
     TKRVSQLTables* tables;
     void operator()(TOpenTable* table) const { tables->Keep(table); }
@@ -52,24 +52,25 @@ class TKRVSQLTables {
   TTablePtr Open(const TKRVTableName& name);  // TableNotOpened when it can't be opened
   // A table that the statement changes. One in another file must pass RequireNoTransaction.
   TTablePtr OpenToChange(const TKRVTableName& name);
-  // One that nobody else uses, in whatever state it was.
+  // Opens a table outside the pool, with a cursor of its own.
   std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name);
-  // Whether the program has seen the table. Else it was told that there is none, or could not look.
+  // Tells the context whether the table could be opened.
   void NoteLook(const TKRVTableName& name, bool isThere);
 
-  // Keeps others from changing a table that a statement reads: from its first row until Unlock.
-  // StatementTableLocked when it stays locked.
+  // Locks a table for reading, from the first row that a statement reads until Unlock.
+  // StatementTableLocked when another user keeps it locked.
   void LockForReading(TKRVLocalCursor& cursor);
   void Unlock(TKRVLocalCursor& cursor) noexcept;  // if it is locked
-  void UnlockAll() noexcept;                      // as before a wait for those who change something
+  void UnlockAll() noexcept;                      // to avoid a deadlock before a wait for writers
 
-  // Runs `change`, which keeps others out of the table that it changes. It can't wait for those who
-  // keep it out of another one or edit one of its records, since they may need its own table: so it
-  // fails then, gives up all of its locks and runs again.
+  // Runs `change`, which locks the table that it changes. While another user has locked a second
+  // table or edits a record, waiting could be a deadlock, since he may need the locked table. So
+  // `change` fails then, all locks are released, and it runs again.
   void RunChange(const std::function<void()>& change);
 
-  // From now on the statement keeps the database of the first table that it opens to itself, as far as it is done in a
-  // moment (recursive_lock.h): for those that hardly work but in the storage, and don't ask the user anything.
+  // From now on the statement locks the database of the first table that it opens, as far as it is
+  // done in a moment (recursive_lock.h). This is for statements that work mostly in the storage,
+  // and ask the user nothing.
   void KeepDatabase(RecursiveLock::Purpose purpose) { keepsFor_ = purpose; }
   void EndKeeping() {
     keepsFor_.reset();
@@ -91,13 +92,14 @@ class TKRVSQLTables {
     TKRVSQLTables& tables_;
   };
 
-  // For statements that make, alter or delete whole tables: nothing stays open. As OpenToChange.
+  // The session for a statement that makes, alters or deletes a whole table; closes the pool's
+  // tables. A table in another file must pass RequireNoTransaction.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
-  // For tables of the database component with that name; empty: as GetSession.
+  // The same for the database component with that name; empty: as GetSession.
   TKRVLocalSession& GetSessionOf(const std::string& databaseName, const TKRVTableName& name);
   void CloseIdle() { idle_.clear(); }
 
-  // Of intermediate tables.
+  // The session of intermediate tables.
   TKRVLocalSession& GetTempSession();
 
  private:
@@ -109,7 +111,7 @@ class TKRVSQLTables {
   TKRVLocalSession temp_;
   std::map<std::string, TKRVLocalSession> files_;
   std::vector<std::unique_ptr<TOpenTable>> idle_;
-  std::vector<const TOpenTable*> used_;   // that Open has given, and has not back yet
+  std::vector<const TOpenTable*> used_;   // by statements, outside the pool
   std::vector<TKRVLocalCursor*> locked_;  // for reading
   TKRVLocalCursor* first_ = nullptr;
   bool isChanging_ = false;

@@ -63,16 +63,16 @@ class TKRVAOTable final : public TKRVAOScan {
     TReadingOrder Order = {};   // without an index: unknown
     bool IsRange = false;       // no condition reads other columns than the index is used for
     bool IsQuick = true;        // as the last run was
-    bool AsksForValue = false;  // of another column
+    bool AsksForValue = false;  // a condition compares another column with a value
   };
   TEnd& FindEnd(size_t column, bool highest);
   bool IsTextAlone(size_t column);
   void GoToFirstSpelling(size_t column);
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
-  void CountWork(int64_t work);  // and what was tested since the last call
+  void CountWork(int64_t work);  // adds `work`, and the records tested since the last call
   void KeepIfWorthwhile();
-  bool StartRunInKept(bool wasQuick, int64_t testedInKept);  // the last run, which read the table
+  bool StartRunInKept(bool wasQuick, int64_t testedInKept);  // `wasQuick`: the last run was
   bool AreEqualKeysAlike() const;
 
   TKRVSQLTables& tables_;
@@ -90,10 +90,10 @@ class TKRVAOTable final : public TKRVAOScan {
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
   int64_t countedTests_ = 0;
-  int64_t testedBefore_ = 0;   // the last run
+  int64_t testedBefore_ = 0;   // when the last run began
   int64_t nextReview_ = 1;     // the work after which keeping the records is considered again
-  size_t searchesInVain_ = 0;  // among them, since the last one that was of use
-  size_t recordsPerRun_ = 0;   // that the table had to read when they were kept
+  size_t searchesInVain_ = 0;  // consecutive searches in the kept records that were of no use
+  size_t recordsPerRun_ = 0;   // read from the table, on average, before they were kept
 };
 
 }  // namespace krv

@@ -25,7 +25,8 @@ class TTableReader {
  public:
   explicit TTableReader(TKRVLocalCursor& cursor) : cursor_(cursor) {}
 
-  // Goes before the first record that passes the condition. Both stay while records are read.
+  // Goes before the first record that passes the condition. Both arguments must outlive the
+  // reading.
   void Start(const TReadingOrder& order, TKRVBaseExpression& condition);
 
   // Valid until the next call; null behind the last record.

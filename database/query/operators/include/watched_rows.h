@@ -27,7 +27,7 @@ struct TWatchedRows final : TKRVRowSource {
   std::vector<TKRVColumnName> Names;  // by which these were found
 };
 
-// All rows of a scope, watched. It lives as long as what is bound to `Scope`.
+// All rows of a scope, watched. It must outlive everything that is bound to `Scope`.
 struct TWatchedScope {
   explicit TWatchedScope(const TKRVScope& scope = {});
   bool IsRead() const { return std::ranges::any_of(Watches, &TWatchedRows::IsRead); }
