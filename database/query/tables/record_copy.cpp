@@ -76,13 +76,14 @@ class CopyTransaction {
       cursor_.RollbackImplicitTransaction();
       if (isAllOrNothing_) cursor_.EndChanges();
     } catch (const std::exception&) {
-      // The changes are gone all the same, and the first error says why.
+      // The changes are lost anyway, and the first error says why.
     }
   }
   CopyTransaction(const CopyTransaction&) = delete;
 
-  // Others can't begin with changes in between: they may need a table that is read for the copy, which
-  // would wait for their end.
+  // Commits, and begins again under the database's lock. Otherwise another thread could begin with
+  // changes in between, and wait for a table that is locked for the copy, while the copy waits for
+  // its changes: a deadlock.
   void CommitSoFar() {
     const std::lock_guard lock(cursor_.TableData()->Database.Lock());
     End();
@@ -168,14 +169,15 @@ void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<i
 
 namespace {
 
-// With `postponesKeys`, all keys are made at the end. False in `hasKeys` when they can't be: records that
-// a unique index refuses are to be left out, and are found as they come.
+// With `postponesKeys`, all index keys are made at the end. `hasKeys` is false when a unique index
+// refuses some of them: the caller then copies again and makes keys record by record, which finds
+// the records to leave out.
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
                  const TKRVCopyOptions& options, std::string& log, bool postponesKeys,
                  bool& hasKeys) {
   CursorRecord record(dest);
   bool complete = true;
-  // Who has the table to himself needs no locks for each record.
+  // A table that is open exclusively needs no record locks.
   const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;
   CopyTransaction transaction(dest, isAlone && !options.IgnoreErrors);
   // From here on, the source is locked.
@@ -183,7 +185,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
   const int64_t count = source.GetRecordCount();
   const int64_t step = span == 0 ? 1 : count / span + 1;
   if (postponesKeys) dest.PostponeKeys();
-  // Goes on behind what can't be read. The same error again means that there is no way on.
+  // Skips records that can't be read. The same error twice means that the source can't go on.
   const auto next = [&] {
     for (std::string last;;) {
       try {
@@ -262,8 +264,8 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
 
 }  // namespace
 
-// Each commit writes the pages that it changed: with the keys of an index that isn't in the order of the
-// records, these are nearly all.
+// Makes the keys at the end if it can. Each commit writes the pages that it changed: with the keys
+// of an index that isn't in the order of the records, these are nearly all.
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
                  const TKRVCopyOptions& options, std::string& log) {
   const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;

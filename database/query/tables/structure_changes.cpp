@@ -1,5 +1,5 @@
-// Three structures meet: as the program read it, as the program wants it, and as the table is now. Object IDs tell which
-// column is which as long as nobody has rebuilt the table; then names do.
+// Three structures meet: as the program read it, as the program wants it, and as the table is now.
+// Columns are matched by object ID, or by name if the table has been rebuilt since it was read.
 
 #include "structure_changes.h"
 
@@ -24,7 +24,7 @@ bool IsSame(const TKRVVariant& a, const TKRVVariant& b) {
   return a.DataType() == b.DataType() && std::ranges::equal(a.Data(), b.Data());
 }
 
-// Whatever their names.
+// Whether all settings but the names are equal.
 bool IsAlike(const TKRVAdvFieldDef& a, const TKRVAdvFieldDef& b) {
   const auto settings = [](const TKRVAdvFieldDef& field) {
     return std::tie(field.Declared, field.Length, field.Required, field.BlobCompressionAlgorithm,
@@ -102,8 +102,8 @@ class ChangedStructure {
     match([&](const auto& field) { return now_.Fields.IndexOfName(field.Name); });
   }
 
-  // Whether a column that has a name now is the one that had it then: so it is, unless somebody has rebuilt the table
-  // and one that was there is gone, or has another place.
+  // Whether names still identify the columns that were read. They may not if another program has
+  // rebuilt the table, and a column is gone or stands elsewhere.
   bool AreNamesSure() const {
     auto next = now_.Fields.begin();
     for (const TKRVAdvFieldDef& field : read_->Structure.Fields) {
@@ -147,7 +147,7 @@ class ChangedStructure {
       names_[column] = field.Name;
       if (isRenamed && !EqualIgnoringCase(now.Name, wanted.Name)) RequireSureNames();
     }
-    // Each of the others stays behind the one that it follows now.
+    // The other columns stay behind those that they follow in the table now.
     size_t place = 0;
     for (size_t column = 0; column < names_.size(); ++column) {
       const TKRVAdvFieldDef& now = now_.Fields[column];
@@ -163,7 +163,7 @@ class ChangedStructure {
     return fields;
   }
 
-  // With the names that its columns have got. False when one of them is gone.
+  // Gives the index the new names of its columns. False when one of them is removed.
   bool Rename(TKRVIndexDef& index) const {
     for (TKRVIndexColumn& column : index.Columns) {
       const std::string& name = names_[static_cast<size_t>(now_.Fields.IndexOfName(column.Name))];

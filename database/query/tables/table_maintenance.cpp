@@ -26,7 +26,7 @@ class LockedRecords final : public TCursorRecords {
   std::optional<TTableReadLock> lock_;
 };
 
-// What can't be copied is named in the log, or raised.
+// Reports an error: with IgnoreErrors in the log, else by throwing it.
 bool Fail(const EKRVException& error, const TKRVCopyOptions& options, std::string& log) {
   if (!options.IgnoreErrors) throw error;
   log += error.what();
@@ -99,7 +99,7 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
       isNamed = table->TakeName(options.Overwrite);
   };
   if (!tryTo(name)) return false;
-  return isNamed ? complete : refuse();  // somebody else has made one meanwhile
+  return isNamed ? complete : refuse();  // another user has made a table of that name meanwhile
 }
 
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,

@@ -10,7 +10,8 @@ namespace {
 
 constexpr int32_t kGuidLength = 38;
 
-// `setting` is the word for the value in SQL. When a column gets another type, it may be forgotten that it has one.
+// `setting` is the value's name in SQL. The error names it, since a program that changes a column's
+// type may have forgotten that the column has such a value.
 void Prepare(TKRVVariant& value, const TKRVFieldDef& field, std::string_view setting) {
   if (!value.IsNull() && value.IsString() && value.GetStringLength() == 0) value.SetNull();
   try {
@@ -55,7 +56,7 @@ void TKRVAdvFieldDef::SetDataType(AdvancedType type, int32_t length) {
     try {
       ConvertToField(*value, *this);
     } catch (const EKRVException&) {
-      value->SetDataType(BaseType::WideString);  // which takes whatever replaces it
+      value->SetDataType(BaseType::WideString);  // which can take any later value
     }
   }
 }

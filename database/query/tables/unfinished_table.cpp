@@ -10,15 +10,16 @@ namespace krv {
 
 namespace {
 
-// What programs left that were killed while they built a table. Who is at work on one isn't waited for: that may take
-// long, and he may need a table that this session has open.
+// Deletes the unfinished tables of programs that were killed. A table that is in use is still being
+// built: waiting for it may take long, or be a deadlock, if its builder needs a table that this
+// session has open.
 void DeleteUnfinishedTables(TKRVLocalSession& session) {
   for (const std::string& name : session.DatabaseData()->GetTablesList()) {
     if (!name.starts_with(TKRVLocalSession::kUnfinishedTable)) continue;
     try {
       TKRVLocalCursor(session, name).DeleteTable(kOneTry);
     } catch (const EKRVException&) {
-      // It stays.
+      // The table is in use: it stays.
     }
   }
 }
@@ -48,11 +49,12 @@ TUnfinishedTable::~TUnfinishedTable() {
   try {
     if (!isDone_) cursor_.DeleteTable();
   } catch (const std::exception&) {
-    // It is gone, or stays.
+    // A destructor can't report this: the unfinished table may stay in the file.
   }
 }
 
-// False when somebody else has just taken the name, or took the table for a leftover before it was open.
+// False when another program has just taken the name, or has deleted the table as a leftover before
+// it was open.
 bool TUnfinishedTable::Create(const TKRVTableStructure& structure) {
   if (!CreateTable(*cursor_.Session, cursor_.TableName, structure, name_)) return false;
   try {

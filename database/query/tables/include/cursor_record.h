@@ -18,7 +18,7 @@ class CursorRecord {
   CursorRecord(const CursorRecord&) = delete;
   CursorRecord& operator=(const CursorRecord&) = delete;
 
-  // Makes it the cursor's current record again, after somebody else's.
+  // Makes this buffer the cursor's current record again, after another one was in use.
   void Select() { cursor_.RecordBuffer = bytes_.get(); }
   std::byte* Bytes() const { return bytes_.get(); }
 

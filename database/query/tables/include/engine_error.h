@@ -19,7 +19,7 @@ class EKRVEngineError : public EDatabaseError {
   std::string ErrorText;
 };
 
-// Raises it unless `status`, what a cursor left in StatusCode, is 0.
+// Throws EKRVEngineError unless `status`, a cursor's StatusCode, is 0.
 void CheckEngineResult(int32_t status, std::string_view text);
 
 }  // namespace krv

@@ -12,17 +12,18 @@ namespace krv {
 // short for it; ValueOutOfRange and CharacterUnknown are those of record_fields.h.
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value);
 
-// A field must not cost a value its end, unless that is blank: TextTooLong.
+// Throws (TextTooLong) when the field would cut off more than blanks from the value's end.
 void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field);
 
-// What a field for large objects gets: the value itself, or what it was converted to.
+// The value to store in a field for large objects: `value` itself, or its conversion in
+// `converted`.
 const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field,
                                  TKRVVariant& converted);
 
-// The value in the type of the field, with the same errors.
+// Converts the value to the field's type, with the same errors.
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field);
 
-// The message without its number, to be made part of another one.
+// An error's message without its number, to be made part of another one.
 std::string_view TextOf(const EKRVException& error);
 
 }  // namespace krv

@@ -15,34 +15,35 @@ class CursorRecord;
 class TKRVLocalCursor;
 
 struct TKRVCopyOptions {
-  // Otherwise the first failure ends the copy and is raised. A write failure always does: a copy
-  // that found no room on the disk isn't one that left out what was damaged.
+  // Leave out what can't be copied. Otherwise the first error ends the copy and is thrown. A write
+  // failure always does: it comes from a full disk, not from damage in the source.
   bool IgnoreErrors = false;
 
-  // Called with per cent between the two; false ends the copy.
+  // Called with a percentage from ProgressFrom to ProgressTo; false ends the copy.
   std::function<bool(int percent)> Progress;
   int ProgressFrom = 0, ProgressTo = 100;
 };
 
 bool IsWriteFailure(const std::exception& error);
 
-// Where records come from.
+// The source of the records to copy.
 class TRecordSource {
  public:
   virtual ~TRecordSource() = default;
   virtual int64_t GetRecordCount() = 0;
-  // Whether it has exactly so many: fewer or more are a sign of damage.
+  // Whether GetRecordCount is exact: fewer or more records are then a sign of damage.
   virtual bool KnowsItsCount() const { return false; }
   virtual bool Next() = 0;  // to the first record, then to the one after
   virtual void Restart() = 0;
   virtual std::string_view FieldName(size_t field) const = 0;
-  // Into the cursor's record buffer.
+  // Copies a field of the current record into the cursor's record buffer.
   virtual void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) = 0;
-  // After the last record: numbers of deleted records aren't given out again.
+  // Called after the last record. Continues the autoincrement counters, so that numbers of deleted
+  // records aren't given out again.
   virtual void ContinueCounters(TKRVLocalCursor&, const std::vector<int>& /*destFields*/) {}
 };
 
-// The fields of an open cursor, BLOBs included.
+// The records of an open cursor, with their BLOBs.
 class TCursorRecords : public TRecordSource {
  public:
   explicit TCursorRecords(TKRVLocalCursor& cursor);  // rewinds it

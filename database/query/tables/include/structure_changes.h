@@ -1,23 +1,25 @@
-// What a program has changed in the definitions that it read from a table, carried over to the table as it is when it
-// gets its new structure: others may have changed that since.
+// Merges a program's changes to a table's definitions into the table's current structure: others
+// may have changed that since the program read it.
 #pragma once
 
 #include "table_structure.h"
 
 namespace krv {
 
-// Notes in `fields`, which come from the open table, what it has now. Copies of the list know that too.
+// Stores the open table's current structure in `fields`, which were read from it. Copies of the
+// list share it.
 void NoteReading(TKRVAdvFieldDefs& fields, const TKRVLocalCursor& table);
 
-// Takes what was read out of the list. Returns the indexes that the table had then.
+// Removes the stored structure from the list. Returns the indexes that the table had then.
 TKRVIndexDefs ForgetReading(TKRVAdvFieldDefs& fields);
 
-// The structure that the open table gets. A column is the one that it was read as, else the one of its name. Those that
-// the program hasn't seen in this very table stay, and so do its indexes; what the program has seen and not changed is
-// as others have left it.
+// Returns the merged structure for the open table. A definition belongs to the column that it was
+// read from, else to the column of its name. Columns that the program hasn't seen in this very
+// table stay, and so do its indexes. What the program has seen and not changed stays as others have
+// left it.
 //
-// `fields` and `indexes` may also come from another table, or be put together by the program. Then the program has seen
-// what `lastReading` has, if that is one of this table; null: none.
+// `fields` and `indexes` may also come from another table, or be put together by the program. The
+// program then counts as having seen `lastReading`, if that was read from this table; null: none.
 TKRVTableStructure ApplyChanges(const TKRVAdvFieldDefs& fields, const TKRVIndexDefs& indexes,
                                 const TKRVReadStructure* lastReading, const TKRVLocalCursor& table);
 

@@ -1,4 +1,5 @@
-// Scope guard for a copy: others don't change the table meanwhile, so that the copy has no half of their transactions.
+// Scope guard that locks a table for reading while it is copied, so that the copy never has half of
+// a transaction.
 #pragma once
 
 #include <exception>

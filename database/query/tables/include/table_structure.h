@@ -1,4 +1,5 @@
-// What a table consists of, as SQL and applications describe it; and tables made from that.
+// The structure of a table, as SQL and applications describe it, and the creation of tables from
+// it.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +19,8 @@ struct TKRVReadStructure;
 // A column with what it demands of its values. A column that a table already has keeps its
 // ObjectID, by which its data are found when the table gets another structure.
 struct TKRVAdvFieldDef : TKRVFieldDef {
-  // The values below and the default get the type, too. One that it can't take is refused when the table is made,
-  // unless there is another one by then.
+  // Also converts the default and the bounds below to the type. A value that can't be converted is
+  // refused when the table is made, unless it was replaced by then.
   void SetDataType(AdvancedType type, int32_t length);
 
   bool Required = false;                             // no NULL
@@ -45,13 +46,13 @@ struct TKRVTableStructure {
 // The fields that an open cursor shows, under the names that it gives them.
 TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor);
 
-// Of the table that the cursor has open, without temporary indexes.
+// The structure of the table that the cursor has open, without temporary indexes.
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 
-// Makes an empty table. False when there is one of that name, which stays. CreateTableInTransaction within a
-// transaction; CreateTableFieldInvalid for text without a length, CompressionModeInvalid for BLOBs with an
-// impossible compression mode. The table may be there to take the place of another one,
-// `laterName`.
+// Makes an empty table. False when there is one of that name, which stays. CreateTableInTransaction
+// within a transaction; CreateTableFieldInvalid for text without a length, CompressionModeInvalid
+// for BLOBs with an impossible compression mode. `laterName`: the name that an unfinished table
+// gets when it is complete.
 [[nodiscard]] bool CreateTable(TKRVLocalSession& session, std::string_view name,
                                const TKRVTableStructure& structure,
                                std::string_view laterName = {});

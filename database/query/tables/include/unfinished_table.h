@@ -1,5 +1,5 @@
-// A table that nobody sees until it is complete. Then it gets its name in one step, also that of one
-// whose place it takes.
+// A table that is hidden until it is complete. Then it gets its name in one step, even if it
+// replaces a table of that name.
 #pragma once
 
 #include <string>
@@ -12,17 +12,18 @@ namespace krv {
 
 class TUnfinishedTable {
  public:
-  // Makes it, empty, with the errors of CreateTable.
+  // Creates the table, empty and hidden, with the errors of CreateTable.
   TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
                    const TKRVTableStructure& structure);
-  // Deletes it, or the table whose place it took. Where the disk refuses that, the next one who builds a
-  // table does it.
+  // Deletes the unfinished table, or the one that it has replaced. If the disk refuses that, the
+  // next program that builds a table does it.
   ~TUnfinishedTable();
   TUnfinishedTable(const TUnfinishedTable&) = delete;
 
   TKRVLocalCursor& Cursor() { return cursor_; }
 
-  // That it was made for. False when a table has it that may not be replaced, or has come since.
+  // Gives the table the name that it was made for. False when another table has that name and
+  // `replaces` is false.
   [[nodiscard]] bool TakeName(bool replaces);
   void TakePlaceOf(TKRVLocalCursor& old) { isDone_ = !old.ExchangeNames(cursor_); }
 
