@@ -1,6 +1,6 @@
 // Reads the inputs of a join into its sides.
 //
-// Both inputs are read whole: first the one that promises fewer rows, which restricts the tables of
+// The inputs are read whole: first the one that promises fewer rows, which restricts the tables of
 // the other one to records that can be its partners. If only the first rows are wanted, or the rows
 // are too many to be kept, the outer input is read in batches, in its own order.
 #pragma once
