@@ -122,8 +122,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
   // Writes the database to an empty stream, as its last commit left it. Others can commit meanwhile; only where they do
-  // so all the time are commits held off in the end. Until then, `goesOn` is called about a hundred times for each look
-  // at the file. If it returns false, saving ends, and so does this function, with false.
+  // so all the time are commits held off in the end. Until then, `goesOn` is called about a hundred times in each pass
+  // over the file. If it returns false, saving ends, and so does this function, with false.
   bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn);
 
   // Reads whole pages of values, without adding them to the cache.

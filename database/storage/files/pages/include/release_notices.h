@@ -1,9 +1,9 @@
 // Wakes threads of other processes when a lock of the file is released. They sleep between their tries, and would
 // notice that late, often when somebody else has the lock.
 //
-// All processes map the beginning of the file into memory, where each lock has a word as its futex. Nobody writes to
-// that word: it only tells the kernel which sleepers are meant. When a notice is missed, or an older program sends
-// none, the sleep soon ends by itself.
+// All processes map the beginning of the file into memory, where each lock has a word as its futex. A notice doesn't
+// change that word: it only tells the kernel which sleepers are meant. When a notice is missed, or an older program
+// sends none, the sleep soon ends by itself.
 #pragma once
 
 #include <chrono>
