@@ -56,7 +56,8 @@ class CompositeLoop {
   }
 
  private:
-  // Components that are mixed count from -128 to 127: their highest bits are turned round.
+  // Components that are mixed are stored as signed numbers, from -128 to 127: their highest bits
+  // are flipped.
   static constexpr uint32_t kSigns = 0x80808080;
 
   // The weights of a vector of pixels as the arithmetic takes them: that of the colour and that of the
@@ -78,7 +79,7 @@ class CompositeLoop {
         alphaShift_(plan.alphaShift) {}
 
   // Keeps a constant in one of the 32 registers that come with vectors of 512 bits: the compiler
-  // would make what it knows anew for each vector.
+  // would otherwise compute a known value anew for each vector.
   template <typename Vector>
   static Vector Held(Vector constant) {
     if (kPixels == 16) asm("" : "+v"(constant));
@@ -119,7 +120,7 @@ class CompositeLoop {
     }
   }
 
-  // In pieces of a fixed size, which take no calls.
+  // Copies in pieces of fixed sizes, which the compiler inlines.
   template <int kBytes>
   static void CopyFew(uint8_t* to, const uint8_t* from, int count) {
     int i = 0;
@@ -136,7 +137,7 @@ class CompositeLoop {
 
   // ---- Loops ----
 
-  // A vector of pixels of the device, with what lies in the same place of the span's other rows.
+  // A vector of pixels of the device, with the source and the coverage for them.
   struct Place {
     uint8_t* to;
     Words old;
@@ -146,8 +147,8 @@ class CompositeLoop {
 
   // Calls paint(place) for each vector of pixels. The last one of a row may overlap the one before.
   // Its old pixels are read before that is stored: they are painted once, and the processor needn't
-  // wait for the store. Only where one vector is too many, a part of one is a second argument: what
-  // lies behind it may be the next row, which would wait for it.
+  // wait for the store. For a row that is shorter than a vector, a part of one is the second
+  // argument: a whole vector might cover the next row, whose reading would then wait for the store.
   template <typename Paint>
   static void ForVectors(const CompositeSpan& span, Paint paint) {
     const uint8_t *from = span.from, *coverage = span.coverage;
@@ -179,8 +180,9 @@ class CompositeLoop {
 
   void PaintByAlpha(const CompositeSpan& span) const {
     const Weights places = PlacesOf(alphaPlaces_);
-    // Most pictures with an alpha are opaque or clear for long stretches. Where one isn't, it is looked
-    // at again after a while. A step leads from the alphas 255 and 0 to 0 and 1.
+    // Most pictures with an alpha are opaque or clear for long stretches. Where one isn't, this is
+    // tested again after a stretch. Adding `step` turns the alphas 255 and 0 into 0 and 1, so one
+    // test finds both.
     constexpr int kStretch = 8 * kPixels;
     bool isExtreme = false;
     const int alphaShift = 8 * static_cast<int>(alphaPlaces_[0] & 3);
@@ -205,8 +207,8 @@ class CompositeLoop {
     });
   }
 
-  // By the same alpha everywhere. The old pixels' alphas are mostly the same too: what depends on
-  // them is computed once for a stretch.
+  // Mixes by the same alpha everywhere. The old pixels' alphas are mostly equal, too, so the
+  // weights that depend on them are computed once for a stretch.
   struct EvenMix {
     EvenMix(const CompositeLoop& loop, uint8_t alpha)
         : loop(loop), k(Words{} + alpha), weights(loop.WeightsOf(k)) {}
@@ -239,8 +241,9 @@ class CompositeLoop {
     });
   }
 
-  // One colour by each pixel's own coverage: edges, and the inside of shapes between them.
-  // Neighbouring rows mostly agree on what is which, so that a look at several saves branches.
+  // Paints one colour by each pixel's own coverage: edges, and the inside of shapes between them.
+  // In neighbouring rows these mostly lie in the same columns, so testing several rows at once
+  // saves branches.
   void PaintShape(const CompositeSpan& span) const {
     EvenMix even(*this, span.alpha);
     CompositeSpan rows = span;
@@ -313,8 +316,8 @@ class CompositeLoop {
     }
   }
 
-  // With one look at the alphas of all rows. Written apart: within the function above it would make the
-  // loops of all other rules slower.
+  // Mixes several rows, with one test of all their alphas. A function of its own, since it would
+  // slow down the other rules' loops if it were a part of the one above.
   template <size_t kRows, typename... Part>
   void MixRowsOverAlpha(const CompositeSpan& span, int i, const Words (&shares)[kRows], Words alpha,
                         Part... part) const {
@@ -384,7 +387,7 @@ class CompositeLoop {
       return Isa::template Load<kFrom>(from, part...);
   }
   static Words Signed(Words pixels) { return pixels ^ kSigns; }
-  // As a pixel of the device, with the spare byte of the one that it covers.
+  // The source's colour in the device's layout, with the spare byte of the pixel that it covers.
   Words Color(Words source, Words old) const {
     Words color = kFrom ? Isa::Shuffle(source, colorPlaces_) ^ added_ : added_;
     if (kTo == 4 && kRule != MixRule::OverAlpha) color |= old & kept_;
@@ -421,8 +424,8 @@ class CompositeLoop {
   Halves DivideBy255(Halves product) const { return Isa::MulHigh(product + half_, k257_); }
   Words Multiply(Words a, Words b) const { return Words(DivideBy255(Halves(a) * Halves(b))); }
   Words Union(Words a, Words b) const { return Multiply(a ^ 255, b ^ 255) ^ 255; }
-  // 255 part / total, rounded; 0 for nothing of nothing. A little more than a half keeps whole
-  // halves from falling short.
+  // 255 part / total, rounded; 0 for 0 / 0. A little more than a half keeps rounding errors from
+  // lowering exact halves.
   static Words Share(Words part, Words total) {
     total = total > 1 ? total : 1;
     const Floats parts = __builtin_convertvector(Numbers(part), Floats),
@@ -431,7 +434,7 @@ class CompositeLoop {
     return Words(__builtin_convertvector(share, Numbers));
   }
 
-  // From where the weight of each pixel lies in its lane, for WeightsAt.
+  // The `places` for WeightsAt, from the place of each pixel's weight in its lane.
   static Weights PlacesOf(Words places) {
     const Words firstPair = (InLane() >> 1) * 0x04040404;
     return {Isa::Shuffle(places, firstPair), Isa::Shuffle(places, firstPair + 0x08080808)};
@@ -443,8 +446,8 @@ class CompositeLoop {
   Weights WeightsOf(Words words) const { return WeightsAt(PlacesOf(InLane<4>()), words); }
 
   Words Weigh(Words color, Words old, const Weights& weights) const {
-    // Counting from -128 makes the sum smaller by 255 * 128. What is missing is 128 less than the
-    // highest bit: the half that rounds.
+    // Counting from -128 makes the sum smaller by 255 * 128. Flipping the highest bit adds this and
+    // 128 more, which is the half that rounds.
     const auto mix = [&](Words pairs, Words shares) {
       return Isa::MulHigh(Isa::AddProducts(shares, pairs) ^ highest_, k257_);
     };
@@ -454,7 +457,7 @@ class CompositeLoop {
 
   template <typename... Part>
   Words OverAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
-    // Pages are mostly opaque, and new groups empty: one look finds both.
+    // Pages are mostly opaque, and new groups empty: one test finds both.
     if (Isa::IsZero((old + alphaStep_) & extremes_)) {
       const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127, painted = Words(k != 0);
       if (Isa::IsZero(clear & painted)) return Weigh(color, old, WeightsOf(k));

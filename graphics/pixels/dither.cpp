@@ -72,8 +72,8 @@ Rgb ColorOf(const PixelFormat& format, int index) {
   return color;
 }
 
-// How a colour looks: its lightness, and two numbers for its hue, as in Lab. What lies equally far apart
-// looks equally different.
+// How a colour looks: its lightness, and two numbers for its hue, as in Lab. Colours that lie
+// equally far apart look equally different.
 struct Look {
   float lightness, redness, yellowness;
 

@@ -41,11 +41,11 @@ class PaletteSearch {
   int FindExact(uint8_t red, uint8_t green, uint8_t blue) const {
     return entryAt_[PlaceOf(Packed(red, green, blue))];
   }
-  // Of a colour whose components are halved and raised.
+  // The nearest entry for a colour whose components are halved and raised by a threshold.
   uint8_t Find(int red, int green, int blue) const {
     return nearest_[Level(red) * levels_ * levels_ + Level(green) * levels_ + Level(blue)];
   }
-  // Of a gray that is halved and raised.
+  // The nearest entry for a gray that is halved and raised by a threshold.
   uint8_t FindGray(int halfGray) const { return gray_[halfGray]; }
   // Whether the palette has the grays between which the cell dithers a halved gray. If not,
   // FindGray would come to the same entry everywhere, and the gray is dithered as a colour.
@@ -63,7 +63,7 @@ class PaletteSearch {
   static constexpr uint32_t Packed(int red, int green, int blue) {
     return static_cast<uint32_t>(red << 16 | green << 8 | blue);
   }
-  // Where a colour stands in the hash table, or the free place where it would.
+  // The slot of a colour in the hash table, or the free slot for it.
   size_t PlaceOf(uint32_t color) const {
     size_t place = color * 0x9E3779B1u >> 20;
     while (entryAt_[place] != kNone && colors_[entryAt_[place]] != color)
@@ -72,7 +72,7 @@ class PaletteSearch {
   }
 
   std::array<uint32_t, 256> colors_{};  // of the palette's entries
-  // A hash table of them, so sparse that most other colours meet a free place at once.
+  // A hash table of these colours, so sparse that most other colours meet a free slot at once.
   std::array<int16_t, 4096> entryAt_;
   int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};

@@ -19,7 +19,8 @@ void OrGlyphBits(const uint8_t* row, int first, int end, uint8_t* to, int at) {
     const unsigned bits = static_cast<uint8_t>(row[first >> 3] << (first & 7)) & 0xFF00u >> count;
     const unsigned spread = bits << (8 - (at & 7));
     to[at >> 3] |= static_cast<uint8_t>(spread >> 8);
-    // What spills over lies past the mask's end when there is nothing in it.
+    // Write bits that spill into the next byte only if there are any: that byte may lie beyond the
+    // mask.
     if (spread & 0xFF) to[(at >> 3) + 1] |= static_cast<uint8_t>(spread);
     first += count;
     at += count;
@@ -30,7 +31,8 @@ void OrGlyph1Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   for (int x = first; x < end; ++x) *to++ |= row[x >> 3] & 0x80 >> (x & 7) ? 255 : 0;
 }
 
-// Both halves of a byte as 8-bit coverages, the high one first in memory.
+// The two 4-bit coverages of a byte, widened to 8 bits. That of the high half comes first in
+// memory.
 constexpr auto kWidenedPairs = [] {
   std::array<uint16_t, 256> pairs{};
   for (int byte = 0; byte < 256; ++byte) pairs[byte] = ((byte >> 4) | (byte & 15) << 8) * 17;
@@ -61,7 +63,7 @@ void OrGlyph32Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   }
 }
 
-// What two glyphs leave of the page multiplies.
+// Where glyphs overlap, the shares of light that they leave are multiplied.
 void CompositeGlyph32(const uint8_t* row, int first, int end, uint8_t* to) {
   for (const uint8_t* source = row + 4 * first; first < end; ++first, source += 4, to += 4) {
     if (source[0] == 0) continue;

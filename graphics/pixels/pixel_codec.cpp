@@ -92,7 +92,8 @@ void Join(uint8_t* pixels, int count, const uint8_t* const* planes) {
       std::memcpy(pixels + i * 4, &pixel, 4);
     }
   } else {
-    const uint8_t* from[kBytes];  // which the stores can't be taken to change
+    const uint8_t*
+        from[kBytes];  // a copy, so that the compiler knows that the stores don't change it
     std::copy_n(planes, kBytes, from);
     for (int i = 0; i < count; ++i)
       for (int b = 0; b < kBytes; ++b) pixels[i * kBytes + b] = from[b][i];
@@ -213,7 +214,7 @@ inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int 
     if (const int entry = packed_->palette->FindExact(r, g, b); entry != PaletteSearch::kNone)
       return static_cast<unsigned>(entry);
   if (isMixed && format_.bitsPerPixel == 1) {
-    // From cell to cell each threshold meets all the others.
+    // Moves the thresholds from cell to cell, so that each meets all the others.
     const int shift = row >> 3;
     row += column >> 2;
     column += shift;

@@ -27,7 +27,7 @@ PixelFormat Format(ColorFamily family, int bits, int encoding = 0, bool alpha = 
   return format;
 }
 
-// What a colour of components 10, 20, ... becomes in memory, with alpha 200 and shape 201.
+// How a colour of components 10, 20, ... is stored, with alpha 200 and shape 201.
 Pixels WriteOne(const PixelFormat& format) {
   PixelPlanes planes{};
   for (int c = 0; c < 4; ++c) planes.component[c][0] = static_cast<uint8_t>(10 * (c + 1));

@@ -32,7 +32,7 @@ void CopyRows(uint8_t* to, size_t toRowBytes, const uint8_t* from, size_t fromRo
   for (; rows > 0; --rows, to += toRowBytes, from += fromRowBytes) std::memmove(to, from, bytes);
 }
 
-// One row of pixels that take less than a byte each, or several.
+// Copies a row of pixels that don't take whole bytes.
 void CopyBits(uint8_t* to, size_t toBit, const uint8_t* from, size_t fromBit, size_t bits) {
   if ((toBit & 7) == (fromBit & 7) && (toBit & 7) == 0 && (bits & 7) == 0) {
     std::memmove(to + toBit / 8, from + fromBit / 8, bits / 8);

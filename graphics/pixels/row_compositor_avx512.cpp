@@ -53,7 +53,8 @@ struct Avx512 {
                                              2 * n + 2, 2 * n + 3, 3 * n, 3 * n + 1, 3 * n + 2, 15);
     return Words(_mm512_permutexvar_epi32(places, packed));
   }
-  // Not by a mask: the next vector would wait for bytes that it doesn't write.
+  // Doesn't store by a mask: reading the next vector would then wait for bytes that the mask leaves
+  // out.
   template <int kBytes>
   static void Store(uint8_t* to, Words pixels) {
     const __m512i packed = FromLanes<kBytes>(pixels);

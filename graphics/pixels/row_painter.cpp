@@ -53,7 +53,7 @@ struct ShapeInputs {
   bool operator==(const ShapeInputs&) const = default;
 };
 
-// What the pixel's alpha becomes, and the shares of three colours in it.
+// The new alpha of a pixel, and the weights of the three colours that are mixed in it.
 struct ShapeWeights {
   static constexpr uint32_t kOne = 255 * 256;
   uint8_t alpha;

@@ -56,7 +56,8 @@ class BitRows {
   int left_;
 };
 
-// Each writes the coverage of a row's pixels from `left` to `right`, which lie in the run's bounds.
+// The Expand functions write the coverage of a row's pixels from `left` to `right`, which lie in
+// the run's bounds.
 void Expand(BitRows::Row row, int left, int right, uint8_t* bytes) {
   for (int i = left - row.left; i < right - row.left; ++i)
     *bytes++ = row.bits[i >> 3] & 0x80 >> (i & 7) ? 255 : 0;
@@ -236,7 +237,7 @@ void SolidPainter::SetColor(const uint8_t* components) {
   if (layout_.bytes <= 4) mix_.SetColorPixel(Word());
 }
 
-// By a constant alpha, by coverage that comes in rows, or both.
+// Mixes the colour by a constant alpha, by rows of coverage, or both.
 void SolidPainter::Mix(const CompositeSpan& span) const {
   if (layout_.bytes > 4) return SolidKernels::PaintLongPixels(*this, span);
   constexpr int kLong = 64;
@@ -271,7 +272,7 @@ void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run
   PaintBytes<SpanRows>(rows, part, run, alpha);
 }
 
-// A few rows of the run at a time become a band of bytes.
+// Expands a run to bands of coverage, a few rows at a time.
 template <typename RunRows>
 void SolidPainter::PaintBytes(const PixelRows& rows, const Rect16& part, const Run& run,
                               uint8_t alpha) const {

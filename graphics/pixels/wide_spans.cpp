@@ -20,8 +20,8 @@ void RepeatPattern(uint8_t* to, size_t bytes, const uint8_t* pattern) {
 }
 
 // The two ends of a row are stored wherever they lie, and what is between them by aligned vectors,
-// which never touch two lines of the cache. Where the row doesn't begin on a multiple of a word, these
-// begin in the middle of one.
+// which never cross a cache line. Where the row doesn't begin on a multiple of a word, these begin
+// in the middle of one.
 void RepeatWord(uint8_t* to, size_t count, uint32_t word, size_t rows, size_t rowBytes) {
   using Vector = uint32_t __attribute__((vector_size(32)));
   const Vector words = Vector{} + word;

@@ -43,7 +43,7 @@ using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const u
 // plate, with one component of the family, so do the modes that need all of them.
 BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode);
 
-// Whether inks (Separation, DeviceN) blend by the mode too. With the others they paint as Normal.
+// Whether inks (Separation, DeviceN) blend by the mode, too. By other modes they paint as Normal.
 bool PreservesInks(int32_t mode);
 
 // Components without ink show the backdrop. `paints` says which have ink, with a byte for each;

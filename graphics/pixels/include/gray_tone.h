@@ -1,4 +1,4 @@
-// What a page of grays shows for a colour.
+// The gray that a page of grays shows for a colour.
 #pragma once
 
 #include <cstdint>

@@ -14,8 +14,9 @@ namespace olm {
 struct DitherPhase {
   int column = 0, row = 0;
   bool on = true;  // only 16-bit pixels and rows of a palette's colours can go without
-  // Pixels of less coverage are mixed with what was there. On pages of one bit that is dithered already, and
-  // by the same thresholds a gray over a gray would change nothing.
+  // Pixels of less coverage than this are mixed with the old ones. On pages of one bit these are
+  // dithered already, and by the same thresholds a gray over a gray would change nothing: mixed
+  // pixels get others.
   int mixedBelow = 0;
 };
 
@@ -27,7 +28,7 @@ class PixelCodec : public Allocated {
   // Whether devices can have the format.
   static bool IsSupported(const PixelFormat& format);
 
-  // The palette must stay.
+  // The format's palette must outlive the codec.
   PixelCodec(const PixelFormat& format, bool highResolution);
   ~PixelCodec();
 

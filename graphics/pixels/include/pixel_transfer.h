@@ -38,7 +38,7 @@ class PixelTransfer {
   RowCompositor compositor_;
 };
 
-// The same where `run` and `rect` are, both on `to`.
+// Does the same within both `run` and `rect`, which lie on `to`.
 bool TransferPixels(const PixelRows& to, const PixelRows& from, const Run& run, const Rect16& rect,
                     int dx, int dy, uint8_t alpha, bool onOpaqueBackdrop = false);
 

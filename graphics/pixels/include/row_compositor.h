@@ -9,7 +9,8 @@
 
 namespace olm {
 
-// Both give the same colours on opaque pixels, so that a drawing looks the same within a group.
+// The two rules give the same colours on opaque pixels, so that a drawing looks the same within a
+// group.
 enum class MixRule : uint8_t {
   OverOpaque,  // as PaintRowOpaque, and as PaintRowAlpha over an opaque backdrop
   OverAlpha,   // as PaintRowAlpha: the colour counts by its part of what the pixel then holds
@@ -20,7 +21,7 @@ inline MixRule RuleFor(const PixelLayout& device, bool onOpaqueBackdrop) {
   return device.alpha < 0 || onOpaqueBackdrop ? MixRule::OverOpaque : MixRule::OverAlpha;
 }
 
-// What is painted in one call: a stretch of a row, or the same stretch of several rows.
+// The pixels that are painted in one call: a stretch of a row, or the same stretch of several rows.
 struct CompositeSpan {
   uint8_t* to;
   const uint8_t* from = nullptr;           // not read for one colour

@@ -1,7 +1,7 @@
 // Puts a row of colour on a row of pixels: blends, then composites with Normal.
 //
-// The functions change `device` in place. `color` is what is painted, spoilt on the way. Where the
-// coverage is 0 a pixel stays as it is.
+// The functions change `device` in place. `color` has the colours to paint, and is overwritten.
+// Where the coverage is 0 a pixel stays as it is.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace olm {
 
-// Codes of samples in linear light and back.
+// Converts 8-bit samples to linear light and back.
 struct GammaTable {
   uint16_t forward[256];
   uint16_t threshold[256];  // where each code begins; that of 0 is 0
@@ -36,18 +36,18 @@ struct RowRules {
   bool knockout = false;
 };
 
-// Without alpha.
+// Paints on pixels without alpha.
 void PaintRowOpaque(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage, int count,
                     PixelPlanes& device);
 
-// With alpha. `groupAlpha` is that of the pixels below the group, one for each; null: by the rules,
-// 0 if isolated, else 255.
+// Paints on pixels with alpha. `groupAlpha` is that of the pixels below the group, one for each;
+// null: by the rules, 0 if isolated, else 255.
 void PaintRowAlpha(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage,
                    const uint8_t* groupAlpha, int count, PixelPlanes& device);
 
-// With alpha and shape: `shape` says how much of each pixel is touched at all, `coverage` how
-// opaque it becomes. `below` holds the colours under the group, for knockout groups that aren't
-// isolated.
+// Paints on pixels with alpha and shape: `shape` says how much of each pixel is touched at all,
+// `coverage` how opaque it becomes. `below` holds the colours under the group, for knockout groups
+// that aren't isolated.
 void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage,
                         const uint8_t* shape, const uint8_t* groupAlpha, const PixelPlanes* below,
                         int count, PixelPlanes& device);

@@ -1,7 +1,7 @@
 // One colour on pixels whose components have bytes of their own: the way of almost every fill.
 //
-// Pixels that are covered in part are mixed with the colour by their coverage and the constant alpha.
-// Those with an alpha take it by its part of what they then hold.
+// Pixels that are covered in part are mixed with the colour by their coverage and the constant
+// alpha. On pixels with an alpha, the colour's weight is its share of the new alpha.
 #pragma once
 
 #include <cstdint>
