@@ -19,8 +19,8 @@ bool HasValues(const ConstantPaintServer& paint, const float* values) {
                             std::bit_cast<uint32_t, float>, std::bit_cast<uint32_t, float>);
 }
 
-// A bit for each of the hashes that is the wanted one. Without branches: which it is changes with
-// every call.
+// A bit for each hash that equals the wanted one. Has no branches, since the match changes with
+// every call and would be mispredicted.
 uint32_t Matches(std::span<const uint16_t, 32> hashes, uint16_t hash) {
   const __m128i wanted = _mm_set1_epi16(static_cast<short>(hash));
   const auto sixteen = [&](size_t i) {

@@ -9,9 +9,9 @@ namespace olm {
 
 class ConstantPaintCache {
  public:
-  // `values` as the client gave them; a paint holds them within the range of its space, so that
-  // those beyond it make a new paint each time. The answer is valid until the next call. The host's rounding
-  // mode doesn't matter.
+  // `values` are compared as the client gave them. Paints clamp theirs to the range of their space,
+  // so values beyond it make a new paint each time. The result is valid until the next call. May be
+  // called in the host's rounding mode.
   const Ref<ConstantPaintServer>& GetPaint(ColorSpace& space, const float* values);
 
  private:

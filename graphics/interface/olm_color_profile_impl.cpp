@@ -121,7 +121,8 @@ float* OLMColorProfileGetTEQRangeProc(ZEVContainer* profile) {
 
 // ---- Transforms ----
 
-// What the cache holds may have been made of a transform that is replaced.
+// Finds a profile whose transforms are about to change. Flushes the cache, whose transforms may
+// have been made of the old ones.
 ColorProfile& ToChange(ZEVContainer* profile) {
   ColorProfile& object = ObjectOf<ColorProfile>(profile);
   if (ColorMgr* manager = GetColorMgr()) manager->FlushXFormCache();

@@ -82,8 +82,9 @@ float OLMPortGetBlendingGammaProc(ZEVContainer*) { return 1; }
 
 // ---- Path ----
 
-// What most calls are: a port with a graphics state only writes down there what they say. That needs no arithmetic,
-// and so not the library's own rounding mode: to read the host's takes longer than all else.
+// The fast path of frequent calls, which a port with a graphics state only stores there. This needs
+// no arithmetic, and so not the library's own rounding mode: reading the host's takes longer than
+// the rest of the call.
 template <auto OfAny, auto OfStatePort, typename... Arguments>
 void WriteDown(ZEVContainer* handle, Arguments... arguments) {
   auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
@@ -96,8 +97,8 @@ void WriteDown(ZEVContainer* handle, Arguments... arguments) {
   }
 }
 
-// The same for a point that no matrix moves. What little is computed then is exact, and traps in no host unless
-// the numbers are infinite, or nearly so, or none.
+// The same for a point that no matrix transforms. The little arithmetic that is left is exact, and
+// causes no floating-point traps in the host, unless a coordinate is huge, infinite or NaN.
 template <auto OfAny, auto OfStatePort>
 void WriteDownPoint(ZEVContainer* handle, float x, float y) {
   constexpr uint32_t kNoSign = 0x7FFFFFFF, kLarge = std::bit_cast<uint32_t>(0x1p100f);
@@ -177,7 +178,7 @@ void OLMPortSetColorServerProcV4(ZEVContainer* handle, ZEVContainer* paint, cons
   const auto* server = static_cast<PaintServer*>(PeekContainerImpl(paint, ObjectClass::Paint));
   if (!port || !port->GetGState() || !server || server->Kind() != PaintKind::Constant)
     return Stored(handle, [&](BasePort& p) { SetColor(p, paint, matrix, alphaIsShape); });
-  // As WriteDown, but the colour so far may be one whose end calls the client.
+  // Like WriteDown, but keeps the port alive: releasing its present paint may call the client.
   const KeptAlive kept(*port);
   try {
     const Operation operation(*port);

@@ -184,7 +184,7 @@ void OLMRasterPortRunFillProc(ZEVContainer* port, const OLMRun* run) {
 constexpr auto& OLMRasterPortCacheClipProc = OLMRasterPortRunClipProc;
 constexpr auto& OLMRasterPortCacheFillProc = OLMRasterPortRunFillProc;
 
-// What `present` finds in a port, made into an answer for the client.
+// Finds a run of the port by `present`, and makes the client's result of it by `answer`.
 template <typename Result, typename Present>
 Result AnswerRun(ZEVContainer* port, Result (*answer)(const Run*), Present present) {
   return StoredOr(Result{}, port, [&](RasterPort& p) { return answer(present(p)); });

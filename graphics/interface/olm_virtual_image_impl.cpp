@@ -13,8 +13,8 @@ struct ClassOf<VirtualImageTileObj> : IsOf<ObjectClass::VirtualImageTile> {};
 
 namespace {
 
-// A client that is a set of callbacks. It delivers the tiles of one picture at a time, so none of
-// them may ask for others.
+// A client that is a set of callbacks. The client delivers the tiles of one image at a time, so its
+// callbacks can't ask it for tiles.
 class VirtualImageClientObj : public VirtualImageClient {
  public:
   VirtualImageClientObj(void* data, OLMVirtualImageBeginCallback* begin,

@@ -8,7 +8,8 @@
 
 namespace olm {
 
-// The mark follows the run in its block, so that clients may also free that through the binder.
+// The mark lies behind the run in the same block, so that clients may also free the block through
+// the binder.
 OLMRun* CopyForClient(const Run* run) {
   if (!run) return nullptr;
   const MemoryMark mark;

@@ -1,19 +1,20 @@
-// What all procs of the library do alike: they find the objects behind their handles, call them,
-// and let no exception out. A failure takes one of four ways to the client:
+// The conventions of all procs: they find the objects behind their handles, call them, and let no
+// exception out. A failure takes one of four ways to the client:
 //
 //   Reported   its text goes to the host's error callback, the proc answers its failure value
 //   Stored     the port keeps the error
 //   StoredOr   the same in procs that answer something
 //   Returned   the port keeps the error and the proc returns it; a port that has one does nothing
 //
-// So most procs are one call. The kind of port that a proc needs is that of its body's parameter:
+// Most procs are therefore one call. The kind of port that a proc needs is that of its body's
+// parameter:
 //
 //     void OLMRasterPortInitClipProc(ZEVContainer* port) {
 //       Stored(port, [](GStatePort& p) { p.InitClip(); });
 //     }
 //
-// A proc that only looks at the port says so (const GStatePort&). Clients may call it at any time;
-// all others are refused while an operation on the port has called its client.
+// A proc that only reads the port takes a const one (const GStatePort&). Clients may call such a
+// proc at any time; all others are refused while an operation on the port has called its client.
 #pragma once
 
 #include <concepts>
@@ -67,7 +68,8 @@ T& ObjectOf(ZEVContainer* handle) {
   return static_cast<T&>(*GetContainerImpl(handle, ClassOf<T>::value));
 }
 
-// The same, to keep. When nobody does, an object whose handle has no reference yet ends here.
+// A reference to the object behind a handle. A new object, which nobody holds yet, is deleted with
+// it unless the callee keeps another.
 template <typename T>
 Ref<T> Required(ZEVContainer* handle) {
   return Ref<T>(&ObjectOf<T>(handle));
@@ -77,13 +79,13 @@ Ref<T> Optional(ZEVContainer* handle) {
   return handle ? Required<T>(handle) : nullptr;
 }
 
-// Lends a handle; null for null.
+// A borrowed handle; null for null.
 template <typename T>
 ZEVContainer* HandleOf(const Ref<T>& object) {
   return object ? object->GetContainer() : nullptr;
 }
 
-// Lends an array; null for an empty one.
+// A borrowed array; null for an empty one.
 template <typename T>
 const T* DataOf(std::span<const T> values) {
   return values.empty() ? nullptr : values.data();
@@ -121,7 +123,8 @@ inline Rect16 RectOf(const OLMDeviceRect* rect) {
   return {Given(rect).x0, rect->y0, rect->x1, rect->y1};
 }
 
-// The client's own, which ReleaseClientRun frees at any later time. Both take null.
+// Copies a run for the client, who may free it by ReleaseClientRun at any later time. Both
+// functions take null.
 OLMRun* CopyForClient(const Run* run);
 void ReleaseClientRun(OLMRun* run);
 
@@ -160,13 +163,13 @@ void Reported(Body body) {
   }
 }
 
-// What a New proc answers: the handle of the object that `make` returns, or null.
+// The result of a New proc: the handle of the object that `make` returns, or null.
 template <typename Make>
 ZEVContainer* Made(Make make) {
   return Reported<ZEVContainer*>(nullptr, [&] { return HandOver(make()); });
 }
 
-// What `get` says of the object behind a handle.
+// The result of `get` for the object behind a handle.
 template <typename T, typename Get>
 auto Ask(ZEVContainer* handle, Get get) {
   using Result = decltype(get(ObjectOf<T>(handle)));
@@ -250,7 +253,7 @@ ZEVError* Returned(ZEVContainer* handle, Body body) {
 
 // ---- Procs without a body of their own ----
 //
-// They take their parameters from the type in the public header:
+// These procs take their parameters from the type in the public header:
 //
 //     constexpr ::OLMPortMoveToProc& OLMPortMoveToProc = StoredCall<&BasePort::MoveTo>;
 
@@ -262,7 +265,8 @@ template <auto Method, typename... Arguments>
   using Port = typename decltype(OwnerOf(Method))::type;
   Stored(port, [&](Port& p) { (p.*Method)(arguments...); });
 }
-// The same for every point of a path: a handle that shows its port takes no call to find it.
+// A faster version, since it is called for every point of a path: the port behind a handle of the
+// library is found without a call.
 template <auto Method, typename... Arguments>
 void StoredCall(ZEVContainer* handle, Arguments... arguments) {
   OLMObject* object = PeekContainerImpl(handle, ObjectClass::Port);
