@@ -12,16 +12,18 @@
  *
  * Rules that hold everywhere
  *   - Objects are containers. A New proc returns one without a reference: add the first to keep it.
- *     Getters lend what the object holds, handles and pointers alike, as long as the object lives.
- *   - No exception crosses these functions. What goes wrong with a port is kept in the port: see
+ *     Getters return borrowed handles and pointers: they add no reference, and what they return
+ *     stays valid as long as the object lives.
+ *   - No exception crosses these functions. A port keeps the error of a failed call: see
  *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
  *     Where an error is only "Unknown Hovan Error" or "Missing ZEV Method", another text tells the
  *     callback what was refused.
- *   - A callback may ask the port that has called it for its state, such as its matrix or its paints, and
- *     may release it. What would change the port or draw on it fails until the operation is over, and does
- *     nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
- *     cell. So do questions about pixels: GetImage, GetImageData, the runs, bounds and caches of Current...,
- *     and hit tests (InFill and its kin, ClipClass).
+ *   - A callback may ask the port that has called it for its state, such as its matrix or its
+ *     paints, and may release it. Calls that would change the port or draw on it fail until the
+ *     operation is over, and do nothing to the port, unless the client is being asked to draw
+ *     there: an outline, a pattern's cell. Questions about pixels fail, too: GetImage,
+ *     GetImageData, the runs, bounds and caches of Current..., and hit tests (InFill and its kin,
+ *     ClipClass).
  *   - Flags are 0 for no and anything else for yes. A null matrix is the identity.
  *   - One thread at a time uses the library. Adding and releasing references is using it.
  */
@@ -55,7 +57,8 @@ typedef struct OLMGradient OLMGradient;
 enum { OLMNoType = 0x40000000 };
 
 /* ==== "OLMNewColorSpaceInterface" and "OLMColorSpaceInterface" ====
- * How the numbers of a colour are to be read. With alpha, the alpha is the first component.
+ * A colour space says what the components of a colour mean. With alpha, the alpha is the first
+ * component.
  */
 enum {
   OLMFamilyGray = 0,
@@ -241,17 +244,18 @@ typedef struct ImageChromaKey {
   const uint8_t* high;
 } ImageChromaKey;
 
-/* With pixels of its own, not cleared. A `byteWidth` of 0 gives rows of whole 32-bit words.
- * `decode` has a pair for each component, `matte` one value (that of the alpha, the first, is not
- * read); both may be null. Premultiplied colours need a `matte`: the colour with which they were mixed by
- * their alpha, zeros for black. */
+/* Makes an image with pixels of its own, which aren't cleared. A `byteWidth` of 0 gives rows of
+ * whole 32-bit words. `decode` has a pair for each component, `matte` one value (that of the alpha,
+ * the first, is not read); both may be null. Premultiplied colours need a `matte`: the colour with
+ * which they were mixed by their alpha, zeros for black. */
 typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
                                              int32_t bitsPerPixel, uint32_t byteWidth,
                                              uint32_t encoding, const float* decode,
                                              const ImageChromaKey* key, void* reserved,
                                              const float* matte);
-/* Over the caller's pixels, which must be there for every row. A buffer of size 0 or 1 is one of unknown
- * size: it isn't checked. With this bit in `byteWidth` the buffer may be null. */
+/* Makes an image over the caller's pixels, which must be there for every row. A buffer of size 0 or
+ * 1 is one of unknown size: it isn't checked. With this bit in `byteWidth` the buffer may be null.
+ */
 #define OLMByteWidthWithoutPixels 0x80000000u
 typedef ZEVContainer* OLMNewImageProcV5(ZEVContainer* space, const OLMIntRect* bounds,
                                         int32_t bitsPerPixel, ZEVSharedBuff* pixels,
@@ -414,7 +418,7 @@ typedef ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRe
  * drawing is, placed by `matrix`. Without a `paintMatrix` both are the same. */
 typedef ZEVContainer* OLMNewEPSServer2Proc(ZEVContainer* client, ZEVContainer* image,
                                            const OLMMatrix* matrix, const OLMMatrix* paintMatrix);
-/* Patches only. `noBackground`: the client vouches that they leave no pixel unpainted. */
+/* Patches only. `noBackground`: the client promises that they leave no pixel unpainted. */
 typedef ZEVContainer* OLMNewMeshShadingFloatServerProc(
     ZEVContainer* space, int32_t type, ZEVSharedBuff* floats, const OLMMatrix* matrix,
     ZEVContainer* functions, const float* background, const OLMRect* bbox, int32_t noBackground);
@@ -475,15 +479,15 @@ enum {
 enum { OLMCapButt = 0, OLMCapRound = 1, OLMCapSquare = 2 };
 enum { OLMJoinMiter = 0, OLMJoinRound = 1, OLMJoinBevel = 2 };
 
-/* What PortOptions does with its bits; it reads them always. */
+/* The operations of PortOptions, which returns the options before the change. */
 enum { OLMOptionsRead = 0, OLMOptionsSet = 1, OLMOptionsAdd = 2, OLMOptionsClear = 3 };
 enum {
   OLMOptionAntiAliasText = 0x1,
   OLMOptionAntiAliasPaths = 0x2,
   OLMOptionExtendImages =
       0x4, /* as OLMImageExtend; AntiAliasPaths and InterpolateImages imply it */
-  /* Means of reduced samples, soft borders between enlarged ones. Where a colour is keyed out, the
-   * edge of a reduced picture is soft too, but for printers. */
+  /* Reduced images show the means of their samples, enlarged ones soft borders between them. Where
+   * a colour is keyed out, the edge of a reduced picture is soft, too, except on printers. */
   OLMOptionSmoothImages = 0x10,
   OLMOptionHintedAdvances = 0x40,
   /* Glyph outlines are not fitted to the device. The same bit keeps the numbers of colours between
@@ -532,12 +536,12 @@ typedef void OLMPortSetAlphaProc(ZEVContainer* port, float alpha, int32_t isShap
 typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint,
                                          const OLMMatrix* matrix, int32_t isShape);
 typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
-/* What is drawn until the end of the group becomes one picture, which is then painted with the alpha,
- * the soft mask and the blend mode of this call; within the group they start anew, with 1, none and
- * Normal. `bounds`, in user space, must be given: nothing outside is painted, or under a matrix that
- * turns them, nothing outside the upright rectangle around them. A null space is the page's; only
- * isolated groups take another, and on the plates of single inks none does. The end brings back the
- * state of the start, and GRestore goes no further back. */
+/* Everything drawn until the end of the group becomes one picture, which is then painted with the
+ * alpha, the soft mask and the blend mode of this call; within the group they start anew, with 1,
+ * none and Normal. `bounds`, in user space, must be given: nothing outside is painted, or under a
+ * matrix that turns them, nothing outside the upright rectangle around them. A null space is the
+ * page's; only isolated groups take another, and on the plates of single inks none does. The end
+ * brings back the state of the start, and GRestore goes no further back. */
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);
@@ -591,7 +595,7 @@ typedef int32_t OLMPortGetErrorProc(ZEVContainer* port); /* 1 when there is one 
 typedef int32_t OLMPortPeekErrorProc(ZEVContainer* port);
 typedef void OLMPortSetErrorProc(ZEVContainer* port); /* does nothing */
 
-/* What a port of another component must offer to be drawn on. */
+/* The methods that a port of another component needs to be drawn on. */
 #define OLMPortMethods_PROCS(PROC)                                    \
   PROC(GetPortType, OLMPortGetPortTypeProc)                           \
   PROC(GetZEVError, OLMPortGetZEVErrorProc)                           \
@@ -789,10 +793,11 @@ ZEV_INTERFACE(OLMRasterDeviceInterface)
 typedef ZEVContainer* OLMRasterPortNewImagePortV3Proc(ZEVContainer* image, ZEVError** error);
 typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error);
 /* Draws on a context for as long as that is valid; null without an error for one that takes no
- * pixels. What isn't a display can't be read: drawing that mixes with the page (alpha, blend modes,
- * overprint, patterns, groups) is an error there, and PortOptions doesn't turn anti-aliasing on. The
- * port paints from its own (0, 0) on, and that lies where the context's viewport puts it: under a moved
- * origin a part of the context is out of reach. Leave the viewport alone, and Translate the port. */
+ * pixels. Contexts that aren't displays can't be read: drawing that mixes with the page (alpha,
+ * blend modes, overprint, patterns, groups) is an error there, and PortOptions doesn't turn
+ * anti-aliasing on. The port paints from its own (0, 0) on, and that lies where the context's
+ * viewport puts it: under a moved origin a part of the context is out of reach. Leave the viewport
+ * alone, and Translate the port. */
 typedef ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void* unused,
                                                        ZEVError** error);
 /* Draws on all images of a list at once; Separations among them take their own ink. */
@@ -805,10 +810,10 @@ typedef ZEVContainer* OLMRasterPortNewCompositePortV3Proc(ZEVContainer* images, 
 ZEV_INTERFACE(OLMNewRasterPortInterface)
 
 /* ==== "OLMRasterPortInterface" ====
- * A Current...Run is a copy, which the caller frees through "ZEVMemoryInterface". Bounds are lent
+ * A Current...Run is a copy, which the caller frees through "ZEVMemoryInterface". Bounds stay valid
  * until the port's path, clip or state changes. `withinClip` 0: of the whole path.
  */
-enum { OLMHitOutside = 0, OLMHitWhole = 1, OLMHitPart = 2 };       /* what lies in the rectangle */
+enum { OLMHitOutside = 0, OLMHitWhole = 1, OLMHitPart = 2 }; /* how much lies in the rectangle */
 enum { OLMClipPartly = 0, OLMClipInside = 1, OLMClipOutside = 2 }; /* where the rectangle lies */
 
 /* Asked before each operation of a window port to put a context of the window into `context`, and
@@ -893,8 +898,8 @@ typedef void OLMRasterPortDefineSpotColorPlateProc(ZEVContainer* port, ZEVContai
 typedef void OLMRasterPortEnableHalftoningProc(ZEVContainer* port, int32_t on); /* does nothing */
 typedef void OLMRasterPortCacheClipProc(ZEVContainer* port, const OLMRun* run);
 typedef void OLMRasterPortCacheFillProc(ZEVContainer* port, const OLMRun* run);
-/* Bytes of runs, for callers who keep them. 0 when there are none to be had: for coverage runs
- * other than the clip, and when the matrix moves by more than 16383. */
+/* Runs as bytes, for callers that cache them. The size is 0 when a run can't be given as bytes: for
+ * coverage runs other than the clip, and when the matrix moves by more than 16383. */
 enum { OLMCacheEvenOdd = 1, OLMCacheWithinClip = 2 };
 typedef size_t OLMRasterPortCurrentFillCacheSizeProc(ZEVContainer* port, uint32_t flags);
 typedef void OLMRasterPortCurrentFillCacheProc(ZEVContainer* port, uint32_t flags, void* bytes);

@@ -1,8 +1,8 @@
 /*
- * What the graphics manager asks of a colour engine. A host that wants colour management registers
- * "TEQInterface2" with the binder before OLMInitialize, and the four OPP interfaces if it wants
- * spot colours mixed too; they stay until OLMTerminate has returned. hosts/color_engine is such an
- * engine.
+ * The interfaces of a colour engine, as the graphics manager uses them. A host that wants colour
+ * management registers "TEQInterface2" with the binder before OLMInitialize, and the four OPP
+ * interfaces if it wants spot colours mixed too; they stay until OLMTerminate has returned.
+ * hosts/color_engine is such an engine.
  *
  * Without one the library reports "Missing Interface" once as it starts, and converts colours by
  * fixed formulas.
@@ -166,8 +166,8 @@ TEQ_FOR_UNCALLED(TEQ_DECLARE_UNCALLED, )
 ZEV_INTERFACE(TEQInterface2)
 
 /* ==== Spot colours ====
- * These objects are not counted: each is deleted once. Whoever is given one copies what it needs. A
- * New proc answers null without memory.
+ * These objects are not reference-counted: each is deleted once. Procs that are given one copy what
+ * they need. A New proc answers null without memory.
  */
 typedef struct OPPTable OPPTable;
 typedef struct OPPSpotColor OPPSpotColor;

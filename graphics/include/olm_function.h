@@ -45,7 +45,7 @@ ZEV_INTERFACE(OLMNewDataSourceInterface)
 
 typedef uint8_t OLMDataSourceDataSourceEqualProc(ZEVContainer* source, ZEVContainer* other);
 typedef int32_t OLMDataSourceGetDataSourceTypeProc(ZEVContainer* source);
-/* Any output may be null. Buffers are lent; a stream comes with a reference for the caller. */
+/* Any output may be null. Buffers are borrowed; a stream comes with a reference for the caller. */
 typedef void OLMDataSourceGetSampleFunctionDataSourceParametersProc(ZEVContainer* source,
                                                                     ZEVSharedBuff** samples,
                                                                     uint32_t* bitsPerSample);
@@ -75,8 +75,8 @@ typedef void OLMDataSourceGetBitArrayMeshDataSourceParametersProc(
 ZEV_INTERFACE(OLMDataSourceInterface)
 
 /* ==== "OLMNewFunctionInterface" and "OLMFunctionInterface" ====
- * A domain has a (least, most) pair for each input, a range one for each output; values are held
- * within them. A null domain is 0 to 1, a null range no limit. All arrays are copied.
+ * A domain has a (least, most) pair for each input, a range one for each output; values are clamped
+ * to them. A null domain is 0 to 1, a null range no limit. All arrays are copied.
  */
 enum {
   OLMFunctionSampled = 0,
@@ -172,7 +172,8 @@ struct OLMCalculatorBlock {
   const OLMCalculatorItem* items;
 };
 
-/* What ApplyFunction answers when a program fails; the outputs are then the least of the range. */
+/* The results of ApplyFunction when a program fails; the outputs are then the least of the range.
+ */
 enum {
   OLMCalculatorStackOverflow = 1,
   OLMCalculatorStackUnderflow = 2,

@@ -32,8 +32,8 @@ enum {
 typedef int32_t OLMPaintGetTypeProc(ZEVContainer* paint);
 typedef uint32_t OLMPaintGetFlagsProc(ZEVContainer* paint);
 typedef ZEVContainer* OLMPaintGetColorSpaceProcV2(ZEVContainer* paint);
-/* What of `rect` the paint can reach: zeros for nothing, all of it after a failure. Shadings answer
- * in their own space, before their matrix. */
+/* The part of `rect` that the paint can reach: zeros for nothing, all of `rect` after a failure.
+ * Shadings answer in their own space, before their matrix. */
 typedef void OLMPaintGetBoundingBoxProc(ZEVContainer* paint, const OLMRect* rect, OLMRect* reached);
 /* Only a pattern equals anything: itself. */
 typedef uint8_t OLMPaintEqualProc(ZEVContainer* paint, ZEVContainer* other);

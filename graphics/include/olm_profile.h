@@ -26,7 +26,7 @@ typedef struct OLMCalRGB {
   float matrix[9]; /* the colours of red, green and blue */
   float gamma[3];
 } OLMCalRGB;
-/* What this means is the engine's business. For that of hosts/color_engine `inks` are the colours
+/* The engine defines what this record means. For that of hosts/color_engine `inks` are the colours
  * of the paper and of C, M, Y, K, CM, CY, CK, MY, MK, YK, CMY, CMK, CYK, MYK and CMYK on it, and
  * tints mix linearly in these colours raised to 1 / gamma. */
 typedef struct OLMCalCMYK {
@@ -47,12 +47,12 @@ typedef ZEVContainer* OLMNewColorProfileLabProcV3(const OLMCalLab* cal);
 /* Reads one ICC profile from where a positionable stream stands. */
 typedef ZEVContainer* OLMNewColorProfileICCProfileFromDataProcV3(int32_t intent,
                                                                  ZEVContainer* stream);
-/* With a second profile it is one for proofs: colours are made for the first, then shown by the
- * second. Such a profile serves as a destination only. */
+/* With a second profile this is a proofing profile: colours are converted for the first, then shown
+ * by the second. Such a profile serves as a destination only. */
 typedef ZEVContainer* OLMNewColorProfileICCProfileProcV3(int32_t intent, TEQProfile* first,
                                                          TEQProfile* second);
-/* If it `owns` the cell, the profile deletes what is in it in the end, and frees it through
- * "ZEVMemoryInterface". After a failure the cell is still the caller's. */
+/* If it `owns` the cell, the profile finally deletes the OPP profile in it, and frees the cell
+ * through "ZEVMemoryInterface". After a failure the cell is still the caller's. */
 typedef ZEVContainer* OLMNewColorProfileOPPProfileProcV3(int32_t owns, int32_t intent,
                                                          OPPProfile** cell);
 /* Transforms from XYZ to the device, by intent; any may be null. The first may instead lead from
@@ -81,7 +81,7 @@ typedef ZEVContainer* OLMNewColorProfileICCProfileBPCProc(int32_t intent, TEQPro
 ZEV_INTERFACE(OLMNewColorProfileInterface)
 
 /* ==== "OLMColorProfileInterface" ====
- * Handles of the engine's are lent, unless said otherwise.
+ * Handles of the engine's are borrowed, unless said otherwise.
  */
 typedef int32_t OLMColorProfileGetFamilyProc(ZEVContainer* profile);
 typedef int32_t OLMColorProfileGetNumComponentsProc(ZEVContainer* profile);
@@ -105,7 +105,7 @@ typedef TEQTransform* OLMColorProfileGetTEQTransProc(ZEVContainer* profile, void
                                                      int32_t intent);
 typedef void OLMColorProfileSetTEQTransProc(ZEVContainer* profile, void* unused, int32_t intent,
                                             TEQTransform* transform);
-/* Of a profile for proofs: from XYZ through its first profile to its second. */
+/* For a proofing profile: from XYZ through its first profile to its second. */
 typedef TEQTransform* OLMColorProfileGetTEQSimulationProc2(ZEVContainer* profile, void* unused,
                                                            int32_t intent, TEQProfile** first,
                                                            TEQProfile** second);

@@ -15,13 +15,13 @@ extern "C" {
 #endif
 
 /* ==== "OLMDisplayListPortInterface" ====
- * A display list records what is drawn on it into a positionable stream, from where that stands,
- * and plays the stream from its start onto other ports. It keeps alive the paints and other objects
- * that it was given; the stream names them by numbers that mean nothing without this port. The
- * stream is up to date after every PlayDisplayList and when the port has ended. A stream of the host's
- * own can't use the list that it is called for.
+ * A display list records what is drawn on it into a positionable stream, from its present position
+ * on, and plays the stream from its start onto other ports. It keeps alive the paints and other
+ * objects that it was given; the stream names them by numbers that mean nothing without this port.
+ * The stream is up to date after every PlayDisplayList and when the port has ended. A stream of the
+ * host's own can't use the list that it is called for.
  *
- * A port of the host's own hears other calls than were made on the list:
+ * A port of the host's own gets other calls than were made on the list:
  *
  *     ShowFloat    Show
  *     Image        GSave, SetColorServer with the image as a paint, the path of its outline, Fill,
@@ -34,7 +34,7 @@ extern "C" {
  * PortOptions, SetTextGridSize, SetLinearizationFunction and SetBlendingGamma are not recorded.
  */
 
-/* `data` is lent for the call. */
+/* `data` is valid during the call only. */
 typedef void OLMCommentProc(ZEVContainer* target, int32_t kind, const void* data, size_t length);
 
 /* With `snapshotPaints` the samples of images and meshes are copied as they are recorded. */
@@ -60,8 +60,8 @@ typedef ZEVContainer* OLMDisplayListPortNewPortProcV4(ZEVContainer* stream, int3
 
 /* ==== "OLMMultiPlexPortInterface" ====
  * A multiplex port passes what is drawn on it to its members, the newest first. The first member
- * that returns an error keeps the call from the others. SetBlendingGamma and DefineSpotColorPlate are no
- * drawing: they stay with the port, so call them for each member.
+ * that returns an error keeps the call from the others. SetBlendingGamma and DefineSpotColorPlate
+ * aren't passed on, since they don't draw: call them for each member.
  */
 typedef ZEVContainer* OLMMultiPlexPortNullPortV2Proc(void); /* without members */
 typedef ZEVContainer* OLMMultiPlexPortNewPortV2Proc(ZEVContainer* first);

@@ -92,7 +92,7 @@ enum {
 
 /* ==== Glyphs as bitmaps ==== */
 
-/* What the graphics manager asks of GetGlyphMaps and NewOutlineIterEx. */
+/* The options that the graphics manager passes to GetGlyphMaps and NewOutlineIterEx. */
 enum {
   OLMGlyphsAdvance = 0x01, /* move `origin` to the end of the run */
   OLMGlyphsAntiAlias = 0x02,

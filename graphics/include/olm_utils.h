@@ -14,7 +14,7 @@ extern "C" {
 
 typedef OLMRun* OLMUtilsIntersectRunsProc(const OLMRun* a, const OLMRun* b);
 typedef OLMRun* OLMUtilsUnionRunsProc(const OLMRun* a, const OLMRun* b);
-/* Moves the run, or a new copy of it, and answers that. Null, and nothing moved, when it would
+/* Moves the run, or a new copy of it, and returns that. Null, and nothing moved, when it would
  * leave the 16-bit range. */
 typedef OLMRun* OLMUtilsTranslateRunProc(OLMRun* run, int32_t dx, int32_t dy, int32_t copy);
 typedef const OLMDeviceRect* OLMUtilsGetRunBoundsProc(const OLMRun* run);
@@ -67,7 +67,7 @@ typedef struct OLMOutline {
 enum { OLMBandsWithoutOutlines = 2 };
 
 /* A band in user space, then in pixels: a byte for each component, rows without gaps. Pixels and
- * outlines are lent for the call. An answer other than 0 stops the rendering. */
+ * outlines are valid during the call only. A result other than 0 stops the rendering. */
 typedef int32_t OLMBandProc(double x, double y, double width, double height, int32_t columns,
                             int32_t rows, const void* pixels, int32_t family,
                             const OLMOutline* outlines, int32_t mode, void* client);
@@ -88,7 +88,7 @@ typedef int32_t OLMUtilsPaintImageV2(ZEVContainer* paint, ZEVContainer* space, c
 /* ==== Gradients: colour stops for NewGradientServer. A new one has one reference ==== */
 
 enum { OLMGradientLinear = 0, OLMGradientRadial = 1 };
-enum { /* what a gradient shows beyond its ends */
+enum { /* how a gradient goes on beyond its ends */
        OLMGradientExtendNone = 0,
        OLMGradientExtendBefore = 1,
        OLMGradientExtendAfter = 2,
@@ -130,8 +130,8 @@ typedef uint32_t OLMUtilsGetXFormCacheSizeMaxProc(void);
 typedef uint32_t OLMUtilsGetXFormCacheSizeUsedProc(void);
 typedef void OLMUtilsSetXFormCacheSizeMaxProc(uint32_t limit);
 typedef void OLMUtilsFlushXFormCacheProc(void);
-/* Frees what is kept for later drawings: the transforms above, and what was drawn for groups, patterns and
- * soft masks, which takes up to 256 MB. */
+/* Empties all caches: the transforms above, and the pixels of groups, patterns and soft masks,
+ * which take up to 256 MB. */
 typedef void OLMUtilsFlushGlobalCachesProc(void);
 
 #define OLMUtilsInterface_PROCS(PROC)                              \

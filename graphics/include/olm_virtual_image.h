@@ -15,9 +15,10 @@ extern "C" {
  * One pass over an area, in pixels of the image, is begin, getTile as often as needed, end.
  */
 typedef int32_t OLMVirtualImageBeginCallback(void* data, const OLMIntRect* area);
-/* With `exact` the tile of just this rectangle. Else the client chooses, and keeps count: `area` is the same
- * at each call. It ends once tiles cover the area, or at a null or a tile that comes again, holes and all.
- * A tile that the client doesn't hold ends after its use. */
+/* With `exact`, returns the tile of just this rectangle. Otherwise the client chooses the next
+ * tile, and remembers which ones it has given: `area` is the same at each call. The pass ends once
+ * the tiles cover the area, or at a null or repeated tile, even if a part is missing. A tile that
+ * the client doesn't hold is deleted after its use. */
 typedef ZEVContainer* OLMVirtualImageGetTileCallback(void* data, const OLMIntRect* area,
                                                      int32_t exact);
 typedef void OLMVirtualImageEndCallback(void* data);
