@@ -1,4 +1,4 @@
-// The values of columns.
+// Reads the values of columns from records.
 #pragma once
 
 #include <cstddef>
@@ -8,9 +8,9 @@
 
 namespace krv {
 
-// The value refers to the record.
+// The value refers to the record's bytes, and is valid as long as they are.
 void ReadColumn(const TKRVColumn& column, const std::byte* record, TKRVVariant& value);
-// Of the current record, with bytes of its own.
+// Copies the value from the current record.
 TKRVVariant CopyColumn(const TKRVColumn& column);
 
 }  // namespace krv

@@ -123,7 +123,7 @@ void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
     field = TakeFieldName();
   }
   if (!AcceptSymbol("=")) {
-    if (IsReservedWord(first, Keyword::Where)) Token = first;  // it follows a comma too many
+    if (IsReservedWord(first, Keyword::Where)) Token = first;  // behind a superfluous comma
     FailExpecting(errors::UpdateEqualsExpected, "=");
   }
   TKRVExpression value = ParseValue();

@@ -1,4 +1,4 @@
-// The text of INSERT, UPDATE and DELETE into statements.
+// The parser of INSERT, UPDATE and DELETE.
 #pragma once
 
 #include <memory>
@@ -22,7 +22,7 @@ class TKRVDataParser : private TKRVStatementReader {
   //   SET column = value {, column = value} [WHERE condition]
   std::unique_ptr<TKRVSQLCommand> ParseUpdate();
 
-  // DELETE, and then like a SELECT * over one table.
+  // DELETE; the rest of its text is that of a SELECT * over one table.
   std::unique_ptr<TKRVSQLCommand> ParseDelete();
 
  private:

@@ -31,10 +31,10 @@ size_t FindField(const TKRVCursor& cursor, std::string_view name) {
   return static_cast<size_t>(field);
 }
 
-// The cursor's record becomes a new one, ready to be filled in.
+// Starts a new record in the cursor's buffer, ready to be filled in.
 void StartRecord(TOpenTable& target) { target.Cursor.InitRecord(target.Record.Bytes()); }
 
-// A record that was refused is given up, with what it has open.
+// Throws if the cursor has refused a record, and closes that record's open BLOBs.
 void CheckCursor(TKRVLocalCursor& cursor) {
   if (cursor.StatusCode == csOk) return;
   const EKRVEngineError error(cursor.StatusCode, cursor.StatusText);
@@ -42,14 +42,15 @@ void CheckCursor(TKRVLocalCursor& cursor) {
   throw error;
 }
 
-// Whether the bytes of a column are the same value in the field.
+// Whether the bytes of the column can be copied to the field as they are.
 bool FitsAsItIs(const TKRVColumn& from, const TKRVFieldDef& to) {
   const auto size = static_cast<size_t>(to.MemorySize);
   if (from.Type != to.Type || IsBaseBlobType(to.Type)) return false;
   return IsBaseStringType(to.Type) ? from.Size <= size : from.Size == size;
 }
 
-// Whether a whole record with these columns is one of the target, where column n goes to `fields[n]`.
+// Whether a whole record with these columns can be copied to the target, where column n goes to
+// `fields[n]`.
 bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& target,
                    const std::vector<size_t>& fields) {
   if (fields.size() != target.FieldDefs.GetCount()) return false;
@@ -64,7 +65,7 @@ bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& tar
   return true;
 }
 
-// A text that looks like a number, as "stock + '4'" does.
+// Throws for a numeric field whose value is a joined text, as from "stock + '4'".
 void RefuseJoinedText(const TKRVFieldDef& field) {
   if (!IsBaseNumericType(field.Type)) return;
   throw EKRVException::CreateFmt(
@@ -74,7 +75,8 @@ void RefuseJoinedText(const TKRVFieldDef& field) {
       field.Name);
 }
 
-// Values that can't be meant as they are written: joined texts, and 2024-01-31, which is 1992.
+// Throws for values that can't be meant as they are written: joined texts, and 2024-01-31, which is
+// 1992.
 void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
   RefuseDateWithoutQuotes(*value.Root(), field.Type);
   if (value.Root()->JoinsByPlus()) RefuseJoinedText(field);
@@ -96,12 +98,12 @@ void FillField(TOpenTable& target, size_t field, const std::byte* record, const 
   }
 }
 
-// Tables in memory have no rollback, and that of a transaction takes back all its statements. One
-// that fails there changes its records back, the last one first, so that no key is there twice on the
-// way.
+// Undoes a statement that fails in a table in memory, which has no rollback, or in a transaction,
+// whose rollback would undo all its statements. The records are changed back in reverse order, so
+// that a unique index never sees a key twice.
 class TStatementUndo {
  public:
-  // `fields` are those that an UPDATE changes.
+  // `fields` are those that an UPDATE changes; empty for an INSERT.
   TStatementUndo(TOpenTable& table, const std::vector<size_t>& fields)
       : table_(table),
         isNeeded_(table.Cursor.Session->InTransaction ||
@@ -123,7 +125,7 @@ class TStatementUndo {
 
   void BeforeUpdate() {
     if (!isNeeded_) return;
-    // What a refused record has left is behind those of the changes.
+    // Overwrites the values that a refused record has left behind those of the changes.
     bytes_.resize((changes_.Size() + 1) * fieldsSize_);
     std::byte* to = bytes_.data() + changes_.Size() * fieldsSize_;
     const std::byte* const record = table_.Record.Bytes();
@@ -138,7 +140,7 @@ class TStatementUndo {
     if (isNeeded_) changes_.Add(table_.Cursor.GetBookmark().RecordID);
   }
 
-  // Where a record can't have its old value back, as on a full disk, the transaction must not be
+  // If a record can't get its old values back, as on a full disk, the transaction must not be
   // committed.
   void Undo() {
     const TKRVBeyondMemoryLimit mayFinish;
@@ -190,8 +192,8 @@ class TStatementUndo {
   const bool isNeeded_, isUpdate_;
   TRecordList changes_;
 
-  // The old values of each change: a byte for NULL and those of the field, one field after the
-  // other, and the large objects.
+  // The old values of each change. `bytes_` has a NULL byte and the value for each field, `values_`
+  // the large objects.
   std::vector<const TKRVFieldDef*> fields_;
   size_t fieldsSize_ = 0;
   std::vector<std::byte> bytes_;
@@ -234,8 +236,8 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
     if (rows->Fields[i].Column.IsJoinedByPlus)
       RefuseJoinedText(
           target->Cursor.FieldDefs[FindFields(target->Cursor, rows->Fields.size())[i]]);
-  // What the query says of the target, as its largest number, must still be true when the rows are there. A
-  // second try forgets what the first one has read.
+  // The query may read the target, as its largest number: others must not change that before the
+  // rows are inserted. Each try binds anew, to forget what the last one has read.
   if (isCopy) {
     AsOneChange(tables, target->Cursor, [&] {
       rows->Bind({});
@@ -256,7 +258,7 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
       tables, target->Cursor, [&] { InsertFrom(*target, result->Cursor()); }, read);
 }
 
-// All records of a table.
+// Inserts all records of a table.
 void TKRVSQLInsert::InsertFrom(TOpenTable& target, TKRVLocalCursor& source) {
   std::vector<TKRVColumn> columns;
   TKRVTableRows sourceRows(source, {});
@@ -323,7 +325,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
   const auto insert = [&](const std::byte* record) {
     if (copiesWhole) {
       std::memcpy(target.Record.Bytes(), record, target.Cursor.DataSize);
-      // In a table, the spare bits of the null bitmap are set.
+      // In a table's record, the spare bits of the null bitmap are set.
       for (size_t i = fields.size(); i % CHAR_BIT != 0; ++i)
         SetBitValue(true, i, target.Record.Bytes());
     } else {
@@ -361,8 +363,8 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 
   const OwnedRecord old = cursor.AllocRecordBuffer();
   cursor.OldRecordBuffer = old.get();
-  // Every value is computed from the record as it was. Subqueries may read other records of the
-  // table, so they are all evaluated before the first change.
+  // Every value is computed from the old record. Subqueries may read other records of the table, so
+  // all values are computed before the first change.
   std::vector<TKRVVariant> computed;
   const auto compute = [&] {
     for (TKRVExpression& value : Values) computed.push_back(value.GetValue());
@@ -384,7 +386,8 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     undo.Changed();
   };
   AsOneChange(tables, cursor, [&] {
-    // A second try reads tables that others may have changed: subqueries forget what they have read.
+    // Others may have changed tables before a second try: binding anew makes subqueries forget what
+    // they have read.
     for (TKRVExpression& value : Values) value.Bind({&rows});
     computed.clear();
     TKRVRecordSelection records(*table, Condition, Pseudonym,

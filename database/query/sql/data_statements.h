@@ -19,15 +19,15 @@ class TKRVSQLInsert final : public TKRVSQLCommand {
 
   TKRVTableName Table;
   std::vector<std::string> FieldNames;  // empty: the table's fields in order
-  std::vector<TKRVExpression> Values;   // of VALUES
-  std::unique_ptr<TKRVSQLQuery> Query;  // else
+  std::vector<TKRVExpression> Values;   // for VALUES
+  std::unique_ptr<TKRVSQLQuery> Query;  // for SELECT
 
  private:
-  // The fields that take the values, in their order.
+  // Returns the fields that take the values, in the order of the values.
   std::vector<size_t> FindFields(const TKRVCursor& target, size_t valueCount) const;
   void InsertValues(TKRVSQLTables& tables, TOpenTable& target);
   void InsertFrom(TOpenTable& target, TKRVLocalCursor& source);
-  // `next` gives records with these columns, and null behind the last one.
+  // `next` returns records with these columns, and null behind the last one.
   void InsertRows(TOpenTable& target, const std::vector<TKRVColumn>& columns,
                   const std::function<const std::byte*()>& next);
 };

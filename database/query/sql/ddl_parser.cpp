@@ -53,7 +53,7 @@ void TKRVDDLParser::CheckEnd() const {
   if (!Is(tktNone)) Fail(errors::DdlUnexpectedWord, kUnexpectedToken);
 }
 
-// The word after CREATE, DROP or ALTER is none of those that can stand there.
+// Throws when the word after CREATE, DROP or ALTER is none that can stand there.
 void TKRVDDLParser::FailAtObject(int code, int endCode) const {
   if (Is(tktNone)) FailAt(endCode, kEndOfCommand);
   Fail(code, "Object type keyword expected, but '%s' found at line %d, column %d");
@@ -133,7 +133,7 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
   return alter;
 }
 
-// Of a table or a column. Numbers will do, too.
+// Takes the new name of a table or a column, which may also be a number.
 std::string TKRVDDLParser::TakeNewName() {
   if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
   if (!IsName() && !Is(tktReservedWord) && !Is(tktInt))
@@ -250,7 +250,7 @@ void TKRVDDLParser::ParseTableIndex(TSQLColumnList& columns) {
   index.Columns = ParseIndexColumns();
 }
 
-// An index called ON needs brackets: without them it is a name that was left out.
+// An index called ON needs brackets: without them, ON means that the name was left out.
 void TKRVDDLParser::TakeIndexName(TKRVIndexDef& index) {
   if ((!IsName() && !Is(tktReservedWord)) || Is(Keyword::On))
     Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
@@ -413,7 +413,7 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
     } else if (Accept(Keyword::Unique)) {
       addKey(false);
     } else if (IsName() || Is(tktReservedWord)) {
-      // Words that other systems know are passed over, but not a column behind a missing comma.
+      // Skips words of other SQL dialects, but not a column behind a missing comma.
       TToken next;
       Lexer.PeekNextToken(next);
       if (IsName() && !Is(tktQuotedString) && next.TokenType != tktQuotedString &&
@@ -431,7 +431,8 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
                           "' is made without" + skipped + ", which has no effect here");
 }
 
-// NULL, text or a number with its sign. Text becomes what the column needs when the table is made.
+// Parses NULL, a text, or a number with its sign. Text is converted to the column's type when the
+// table is made.
 TKRVVariant TKRVDDLParser::ParseConstant() {
   if (Accept(Keyword::Null)) return TKRVVariant();
   const bool isNegated = AcceptSymbol("-");

@@ -1,4 +1,4 @@
-// The text of CREATE, DROP, ALTER, RENAME and TRUNCATE into statements.
+// The parser of CREATE, DROP, ALTER, RENAME and TRUNCATE.
 #pragma once
 
 #include <memory>

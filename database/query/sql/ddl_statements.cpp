@@ -14,7 +14,7 @@ namespace krv {
 
 namespace {
 
-// Any failure of the work becomes one that says what was being done.
+// Runs `work`, and puts the message of any failure into `format`, which says what was being done.
 void Wrapped(int code, std::string_view format, const std::function<void()>& work) {
   try {
     work();
@@ -29,14 +29,14 @@ void CheckNoTransaction(const TKRVLocalSession& session, int code, std::string_v
                                  operation);
 }
 
-// Whether somebody else has dropped the table that was still there a moment ago.
+// Whether the error means that another user has dropped the table meanwhile.
 bool IsTableGone(const EKRVException& error) {
   constexpr int32_t kGone[] = {errors::DeleteTableUnknown, errors::EmptyTableUnknown,
                                errors::OpenTableMissing};
   return std::ranges::find(kGone, error.NativeError) != std::end(kGone);
 }
 
-// Runs `work` on a whole table. Where there is none, nothing is to be done.
+// Runs `work` on a whole table, if it exists.
 void WithTable(TKRVLocalSession& session, std::string_view name, auto work) {
   if (!session.TableExists(name)) return;
   try {
@@ -46,7 +46,7 @@ void WithTable(TKRVLocalSession& session, std::string_view name, auto work) {
   }
 }
 
-// Keys and indexes without a name are named after their columns.
+// The default name of a key or an index, made from its columns.
 std::string GetUsualName(const TKRVIndexDef& index) {
   constexpr size_t kRoomForNumber = 6;
   std::string name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
@@ -54,7 +54,8 @@ std::string GetUsualName(const TKRVIndexDef& index) {
   return std::string(FirstCharacters(name, TKRVIndexDef::kMaxNameSize - kRoomForNumber));
 }
 
-// Who asks again for a key or an index that is there, and gives it no name, has it.
+// Whether the table has an equivalent key or index already: one that is wanted again without a name
+// isn't made twice.
 bool IsThere(const TKRVIndexDef& wanted, const TKRVTableStructure& structure) {
   return std::ranges::any_of(structure.Indexes, [&](const TKRVIndexDef& index) {
     return index.Primary == wanted.Primary && index.Unique == wanted.Unique &&
@@ -76,8 +77,8 @@ void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
   }
 }
 
-// Runs `change` on the open table, which it needs alone. Of two who want that one has to close the table, so that the
-// other one gets it, and begins anew: the table may have changed.
+// Runs `change` on the open table, which it needs exclusively. When two want that, one of them has
+// to close the table for the other, and begins anew, since the table may have changed.
 void ChangeIndexes(TKRVSQLTables& tables, const TKRVTableName& name, auto change) {
   std::exception_ptr refusal;
   const auto isDone = [&] {
@@ -94,7 +95,8 @@ void ChangeIndexes(TKRVSQLTables& tables, const TKRVTableName& name, auto change
   if (!RetryWithSleep(TKRVLocalCursor::kTimeToClose, isDone)) std::rethrow_exception(refusal);
 }
 
-// Texts have another order than numbers: '5' is greater than '300'.
+// Refuses to turn a bounded number into a text, since texts have another order: '5' is greater than
+// '300'.
 void CheckBounds(const TSQLFieldDef& column, const TKRVAdvFieldDef& field) {
   const bool keepsBounds = (!column.MinValue && !field.MinValue.IsNull()) ||
                            (!column.MaxValue && !field.MaxValue.IsNull());
@@ -139,7 +141,7 @@ void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
       }
       AddIndexes(Columns, structure);
       isMade =
-          CreateTable(session, Table.TableName, structure);  // unless somebody else was quicker
+          CreateTable(session, Table.TableName, structure);  // false if another user was quicker
     });
   }
   tables.NoteLook(Table, true);
@@ -195,7 +197,7 @@ void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context
     ChangeStructure(structure);
     return structure;
   };
-  // What can't be done is said at once, without a table open to nobody else.
+  // Tries the change first, so that errors are found before the table has to be locked for others.
   cursor.Open();
   change(cursor);
   cursor.Close();

@@ -13,8 +13,8 @@
 
 namespace krv {
 
-// A column of a column list. What the statement doesn't mention is not there, so that MODIFY leaves
-// it as it is.
+// A column of a column list. Attributes that the statement doesn't mention have no value here, so
+// that MODIFY leaves them as they are.
 struct TSQLFieldDef {
   std::string Name;
   bool IfNotExists = false;
@@ -27,7 +27,7 @@ struct TSQLFieldDef {
   std::optional<int32_t> BlobBlockSize;
   std::optional<uint8_t> BlobCompressionMode;
   std::optional<TKRVCompressionAlgorithm> BlobCompressionAlgorithm;
-  std::optional<TKRVVariant> DefaultValue, MinValue, MaxValue;  // a null one: none
+  std::optional<TKRVVariant> DefaultValue, MinValue, MaxValue;  // a null value: none
 
   void ApplyTo(TKRVAdvFieldDef& field) const;
 };
@@ -35,7 +35,7 @@ struct TSQLFieldDef {
 struct TSQLColumnList {
   std::vector<TSQLFieldDef> Fields;
   std::vector<TKRVIndexDef> Indexes;  // of keys and INDEX entries; perhaps without a name
-  std::vector<std::string> Notes;     // on words that were passed over
+  std::vector<std::string> Notes;     // about words that have no effect
 };
 
 class TKRVDDLCreateTable final : public TKRVSQLCommand {
@@ -47,7 +47,7 @@ class TKRVDDLCreateTable final : public TKRVSQLCommand {
   TSQLColumnList Columns;
 };
 
-// A table that doesn't exist is no error for the next two.
+// A missing table is no error for DROP and TRUNCATE.
 class TKRVDDLDropTable final : public TKRVSQLCommand {
  public:
   void Execute(TKRVSQLTables& tables) override;

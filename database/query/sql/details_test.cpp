@@ -1,5 +1,5 @@
-// Subqueries are run only for the rows that somebody sees. Here each fails for all others: it finds no
-// row for them.
+// Subqueries run only for rows that somebody sees. Here each would fail for all other rows, as it
+// finds no row for them.
 
 #include <gtest/gtest.h>
 
@@ -56,7 +56,8 @@ TEST(Details, AreMadeForTheRowsThatAreSeen) {
   for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
 }
 
-// Also those of a derived table, whatever the query around it does with its rows.
+// The same holds for the details of a derived table, whatever the query around it does with its
+// rows.
 TEST(Details, OfDerivedTablesAreMadeForTheRowsThatAreSeen) {
   TTestSQL sql;
   sql.RunSQL(

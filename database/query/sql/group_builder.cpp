@@ -20,7 +20,7 @@ std::unique_ptr<TKRVAOGroupBy> TKRVTreeBuilder::BuildGroups(TKRVSelect& select, 
   return groups;
 }
 
-// A name may be the pseudonym of something that the select list computes, a column, or the
+// A name in GROUP BY may be the pseudonym of an expression in the select list, a column, or the
 // pseudonym of a column.
 TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRVSelect& select,
                                            const TKRVAO& source) const {
@@ -34,8 +34,8 @@ TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRV
     const auto item = findItem(true);
     if (item != select.SelectList.end()) {
       TKRVGroupKey key{item->Pseudonym, {}, std::move(item->Expression)};
-      // The item now names the column of the group. A column of the input may have the same name:
-      // a table that no statement can name keeps the two apart.
+      // The item now names the group's column. An input column may have the same name: a table name
+      // that no statement can write keeps the two apart.
       key.Source.SourceName = item->FieldName = item->Pseudonym;
       key.Source.TableName = item->TableName = std::string(1, '\0');
       item->Expression = {};
@@ -58,14 +58,15 @@ TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRV
   return {column->ShownName(), *column, {}};
 }
 
-// Outside aggregates, only what the rows of a group have in common has a value.
+// Throws when something outside aggregates reads a column that isn't the same in all rows of a
+// group.
 void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& groups,
                                    const TKRVAO& source) const {
   for (const TKRVSelectListItem& item : select.SelectList) {
     if (!item.IsExpression()) {
       if (item.AllFields() || groups.FindField(item.TableName, item.FieldName)) continue;
       const TKRVFieldLink* column = source.FindField(item.TableName, item.FieldName);
-      if (!column) continue;  // told when the output is made, unless it is an enclosing query's
+      if (!column) continue;  // an error when the output is made, unless an enclosing query has it
       throw EKRVException::CreateFmt(
           errors::ColumnNotGrouped,
           "Field is not included in GROUP BY list. Table name = '%s', Field name = '%s', "

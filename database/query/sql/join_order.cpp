@@ -18,7 +18,7 @@ struct TInputColumn {
   auto operator<=>(const TInputColumn&) const = default;
 };
 
-// Where a name is found among the inputs of a join.
+// The column that a name means among the inputs of a join.
 struct TOwner {
   TInputColumn Column;
   size_t Count = 0;  // of inputs that have such a column
@@ -56,7 +56,7 @@ struct TConnection {
   bool IsEquality = false;
   std::optional<TColumnPair> Pair;  // of an equality of two columns
 
-  // Whether `next` is the only one missing.
+  // Whether `next` is the only input of the condition that isn't joined yet.
   bool IsCompletedBy(size_t next, const std::vector<bool>& isJoined) const {
     return std::ranges::find(Inputs, next) != Inputs.end() &&
            std::ranges::all_of(Inputs,
@@ -64,7 +64,8 @@ struct TConnection {
   }
 };
 
-// False when a name in it would mean another column if the inputs were joined in another order.
+// Adds the inputs that a node reads to `read`. False when a name in it would mean another column if
+// the inputs were joined in another order.
 bool AddInputsReadBy(TKRVExprNode& node, const std::vector<TKRVAO::Ptr>& inputs,
                      std::vector<size_t>& read) {
   if (const TKRVExprNodeField* field = node.AsField()) {
@@ -98,8 +99,8 @@ std::optional<size_t> FindOnlyInput(TKRVExprNode& condition,
   return isOwn(condition, isOwn) ? only : std::nullopt;
 }
 
-// How many rows the joins of some inputs give. Taken for granted: a value that a column has is also
-// found in the columns that it is compared with, and is there as often as others.
+// Estimates the number of rows that joins give. It assumes that a column's values also occur in the
+// columns that it is compared with, and that all values are equally frequent.
 class TJoinEstimator {
  public:
   TJoinEstimator(const std::vector<TKRVAO::Ptr>& inputs,
@@ -114,7 +115,7 @@ class TJoinEstimator {
 
   double RowsOf(size_t input) const { return std::max(1.0, inputs_[input].Estimate.Rows); }
 
-  // Of the joined inputs, which give so many `rows`, with one more.
+  // Estimates the rows after `next` is joined to the inputs before, which give `rows`.
   double RowsWith(const std::vector<bool>& isJoined, double rows, size_t next) {
     constexpr double kShareOfOthers = 0.3;
     std::vector<TInputColumn> compared;                // columns of `next`
@@ -127,7 +128,7 @@ class TJoinEstimator {
         continue;
       }
       const TColumnPair pair = connection.Pair->SeenFrom(next);
-      // What equals the same column is already equal.
+      // A column that is compared already adds no further restriction.
       if (std::ranges::find(compared, pair.Own) != compared.end()) continue;
       compared.push_back(pair.Own);
       pairs[pair.Other.Input].push_back(pair);
@@ -255,8 +256,8 @@ class TOrderSearch {
     return false;
   }
 
-  // Of the inputs that a condition connects to those before, the first one follows, or the one that
-  // leaves the fewest rows.
+  // Adds inputs to the order. Among those that a condition connects to the ones before, the next is
+  // the first in the list or, with `byRows`, the one that leaves the fewest rows.
   TOrder Extend(size_t first, bool byRows) {
     TOrder order{{first}};
     std::vector<bool> isJoined(count_);
@@ -295,7 +296,7 @@ void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& w
     });
     own[i].Bind({inputs[i].get()});
     inputs[i]->TakeConditions(own[i]);
-    where.AndWith(std::move(own[i]));  // what the input could not take
+    where.AndWith(std::move(own[i]));  // conditions that the input could not take
   }
 }
 

@@ -1,4 +1,4 @@
-// In which order the tables that FROM lists are joined.
+// Chooses the order in which the tables of FROM are joined.
 #pragma once
 
 #include <vector>
@@ -7,17 +7,17 @@
 
 namespace krv {
 
-// Hands each input those conditions of WHERE that read nothing else, so that it can tell how many
-// rows they leave.
+// Moves conditions of WHERE that read a single input into that input, so that it can estimate how
+// many rows they leave.
 void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& where);
 
 // Whether an ON condition over the inputs from `first` to `end` would mean the same in WHERE.
 bool MeansTheSameInWhere(const TKRVExpression& on, const std::vector<TKRVAO::Ptr>& inputs,
                          size_t first, size_t end);
 
-// The numbers of the inputs. It is their own order, but for an input that no condition connects to
-// those before it: that one waits, so that no cross product is made that the query doesn't ask for.
-// Where that order would make many rows on the way, one is chosen that makes fewer.
+// Returns the numbers of the inputs in join order. This is their own order, but an input that no
+// condition connects to those before it waits, to avoid a cross product that the query doesn't ask
+// for. If that order would make many intermediate rows, one is chosen that makes fewer.
 std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
                                     const TKRVExpression& where);
 

@@ -20,7 +20,7 @@ void TKnownResults::SetColumns(std::vector<TKRVColumn> columns) {
   roomForLong_ = kRoomForLong;
 }
 
-// False when it would have long memos or pictures in it.
+// Makes the key from the current values. False when it would contain long memos or pictures.
 bool TKnownResults::MakeKey() {
   key_.clear();
   for (const TKRVColumn& column : columns_) {
@@ -46,14 +46,14 @@ const TKRVVariant* TKnownResults::Find() {
     ++hits_;
     return &results_[*known];
   }
-  // Where values seldom come again, it isn't worth while to go on.
+  // If values seldom repeat, the cache is given up.
   constexpr size_t kTrial = 1 << 14, kMost = 1 << 20;
   if (++misses_ == kTrial && hits_ < misses_ / 4) SetColumns({});
   if (misses_ == kMost) SetColumns(std::move(columns_));
   return nullptr;
 }
 
-// Long memos and pictures would fill the memory.
+// Long memos and pictures are limited, as they would fill the memory.
 void TKnownResults::Add(const TKRVVariant& result) {
   const size_t size = result.Data().size() > kLongest ? result.Data().size() : 0;
   if (!hasKey_ || !isUseful_ || size > roomForLong_ || !keys_.Insert(key_).isNew) return;

@@ -9,7 +9,7 @@ namespace krv {
 
 namespace {
 
-// Everything that the query asks for can be had from one table as it is.
+// Whether a single table has everything that the query asks for, as it is.
 bool IsPlain(const TKRVSelect& select) {
   return select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
          !select.TableRefs[0].Subquery && !select.Distinct && select.TopCount < 0 &&
@@ -41,7 +41,7 @@ std::unique_ptr<TLiveQuery> TLiveQuery::Open(TKRVSQLTables& tables, TKRVQueryExp
   return live;
 }
 
-// Subqueries keep what they have found until the condition is bound anew.
+// Binds the condition anew, since subqueries keep their results until then.
 void TLiveQuery::Refresh() {
   Cursor().UpdateIndexDefs();
   if (!order_.empty() && !Cursor().IsIndexSelected())
@@ -51,7 +51,7 @@ void TLiveQuery::Refresh() {
   Cursor().SetSQLFilterExpression(&filter_);
 }
 
-// Sets the columns and the order. False when the query names something else than columns.
+// Sets the columns and the order. False when the query names anything but columns.
 bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpecification>& order) {
   TKRVLocalCursor& cursor = Cursor();
   TKRVTableRows rows(cursor, select.TableRefs[0].Pseudonym);

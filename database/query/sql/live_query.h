@@ -13,11 +13,11 @@ namespace krv {
 
 class TLiveQuery {
  public:
-  // Null for a query that makes rows of its own: then it is untouched.
+  // Returns null for a query that makes rows of its own, and leaves it untouched.
   static std::unique_ptr<TLiveQuery> Open(TKRVSQLTables& tables, TKRVQueryExpression& query);
 
   TKRVLocalCursor& Cursor() { return table_->Cursor; }
-  void Refresh();  // follows other tables that the condition reads, and changed indexes
+  void Refresh();  // after changes of indexes, or of other tables that the condition reads
   ~TLiveQuery() { Cursor().SetSQLFilterExpression(nullptr); }
 
  private:

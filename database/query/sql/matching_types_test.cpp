@@ -27,7 +27,7 @@ class MatchingTypes : public testing::TestWithParam<TFamily>, public TTestSQL {
     ASSERT_EQ(RunSQL(script), std::to_string(rows) + " rows") << Message();
   }
 
-  // The same condition in a form that says nothing to a join or a scan.
+  // The same condition in a form from which joins and scans can derive nothing.
   static std::string Opaque(const std::string& condition) {
     return "CASE WHEN " + condition + " THEN 1 ELSE 0 END = 1";
   }

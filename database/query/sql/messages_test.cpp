@@ -1,4 +1,4 @@
-// What errors say beyond the place, for those who know another dialect.
+// Hints in error messages, for users who know another SQL dialect.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -13,7 +13,7 @@
 
 namespace krv {
 
-// One column of a result, or all of a table.
+// An item of a select list: a column of the result, or all columns of a table.
 struct TKRVSelectListItem {
   std::string TableName;      // the qualifier of a plain field; may be empty
   std::string FieldName;      // of a plain field; "*" for all
@@ -35,7 +35,7 @@ struct TKRVSortSpecification {
   std::string FieldName;  // a column's name or its number, counted from 1
   bool Descending = false;
 
-  // Nothing when it names the column.
+  // The column's number; nothing when the column is named.
   std::optional<int64_t> GetNumber() const;
 };
 
@@ -57,7 +57,7 @@ struct TKRVTableReference {
   bool IsJoin() const { return Left != nullptr; }
 };
 
-// Where the rows of SELECT … INTO go.
+// The target of SELECT … INTO.
 struct TKRVIntoTable {
   std::string DatabaseName;  // of a database component; empty: the query's
   std::string TableName;     // empty: there is no INTO
@@ -91,13 +91,13 @@ struct TKRVQueryExpression {
 
   bool InParentheses = false;
 
-  // Orders the whole. The ORDER BY of a plain SELECT is that SELECT's own.
+  // The order of the combined rows. The ORDER BY of a plain SELECT is in that SELECT.
   std::vector<TKRVSortSpecification> SortSpecs;
 };
 
-// Whether it has a ROWNUM or RAND anywhere.
+// Whether the query has a ROWNUM or RAND anywhere.
 bool CountsRows(const TKRVQueryExpression& query);
-// Whether it is sure to give exactly one row: aggregates without groups.
+// Whether the query always gives exactly one row: it has aggregates without groups.
 bool HasOneRow(const TKRVQueryExpression& query);
 
 }  // namespace krv

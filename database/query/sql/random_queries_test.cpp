@@ -147,7 +147,7 @@ TEST_P(RandomQueries, GiveTheRowsThatSqliteGives) {
     const std::string groups =
         "SELECT a.k, COUNT(*), COUNT(DISTINCT a.v)" + source + " GROUP BY a.k";
     EXPECT_EQ(RunSQL(groups), AskPeer(groups + " ORDER BY 1"));
-    // There a NULL among the values makes NOT IN unknown; here it is a value like others.
+    // In sqlite3, a NULL among the values makes NOT IN unknown; here a NULL is a value like others.
     EXPECT_EQ(RunSQL(member),
               AskPeer(member + (member.find("NOT") == member.npos ? "" : " IS NOT 0")))
         << member;
@@ -224,7 +224,7 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedRanges) {
                                          " EXISTS (SELECT *" + source + ") ORDER BY 1"}) {
       EXPECT_EQ(RunSQL(query), AskPeer(query)) << query << "\n" << Message();
     }
-    // The next ones, or those before.
+    // The first rows of an ordered derived table, in both directions.
     const std::string column = "a." + OneOf({"v", "id", "k"});
     const std::string count = Number(4), order = OneOf({" ORDER BY 1", " ORDER BY 1 DESC"});
     const auto firsts = [&](const std::string& top, const std::string& limit) {

@@ -1,5 +1,6 @@
-// The places of many records, as a statement meets them: a million that lie one behind the other
-// take little memory, which costs more time than the list itself.
+// The places of many records, in the order in which a statement finds them. Neighbours are stored
+// as runs: a million records in a row take little memory, and filling memory costs more time than
+// the list itself.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +24,7 @@ class TRecordList {
     ++size_;
   }
 
-  // The list isn't empty.
+  // Removes the last record from the list, which must not be empty.
   TKRVRecordID TakeLast() {
     TRun& run = runs_.back();
     TKRVRecordID last = run.First;
@@ -33,7 +34,7 @@ class TRecordList {
     return last;
   }
 
-  // In the order in which they came.
+  // Visits the records in the order in which they were added.
   void ForEach(auto visit) const {
     for (const TRun& run : runs_)
       for (uint32_t i = 0; i < run.Count; ++i)

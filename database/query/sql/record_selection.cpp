@@ -12,8 +12,9 @@ namespace krv {
 
 namespace {
 
-// A lock on the cursor's table while this object lives. That of a transaction stays to its end, unless the
-// statement fails before it has changed anything: others may need the table until it runs again.
+// A lock on the cursor's table while this object lives. In a transaction the lock stays until its
+// end, unless the statement fails before it has changed anything: others may need the table until
+// the statement runs again.
 class TTableLock {
  public:
   TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type)
@@ -29,7 +30,7 @@ class TTableLock {
     try {
       cursor_.UnlockTable(type_);
     } catch (const std::exception&) {
-      // It ends with the session at the latest.
+      // The lock ends with the session at the latest.
     }
   }
   TTableLock(const TTableLock&) = delete;
@@ -40,7 +41,8 @@ class TTableLock {
   const int64_t changes_;
 };
 
-// Both under the lock of a transaction, which lets nobody begin to edit.
+// Call the next two functions under a transaction's table lock, which keeps others from beginning
+// to edit.
 
 bool IsAnyEdited(TKRVLocalCursor& cursor) {
   TKRVTableData& table = *cursor.TableData();
@@ -77,7 +79,8 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
     condition.BindToScan(std::make_unique<TKRVTableRows>(cursor, pseudonym));
     cursor.SetSQLFilterExpression(&condition);
   }
-  // One by one, a record is the current one when it is told of.
+  // With `onFound`, records are read one by one, since each must be the current one when it is
+  // called.
   const size_t together = onFound ? 1 : 64;
   std::vector<std::byte> several(onFound ? 0 : together * cursor.RecordSize());
   std::byte* const first = onFound ? table.Record.Bytes() : several.data();
@@ -95,8 +98,9 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
 int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) {
   TKRVLocalCursor& cursor = table_.Cursor;
   RequireNoOwnEditors(cursor, records_);
-  // Others may be editing a record. When nobody can begin to, that has to be asked only once; and it
-  // must be before the first change in a transaction, which would keep half of the statement.
+  // Others may be editing a record. Under a lock that keeps them from beginning to edit, one check
+  // is enough. In a transaction, the check must come before the first change, or half of the
+  // statement would remain.
   constexpr size_t kMany = 8;
   std::optional<TTableLock> noEditing;
   if (records_.Size() > kMany || cursor.Session->InTransaction) {
@@ -123,8 +127,9 @@ std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor) {
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work,
                  const std::function<void()>& prepare) {
   tables.RunChange([&] {
-    // In a file of one program, changes take turns, and the lock to write waits for this one's: what it reads
-    // before may still be taken back.
+    // In a file of one program, changes take turns, and the lock to write waits until others have
+    // ended theirs. So data read before could still be rolled back: there, `prepare` runs under the
+    // write lock.
     const bool mayOthersRead = prepare && cursor.TableData()->Database.IsShared();
     std::optional<TTableLock> preparing, writing;
     if (mayOthersRead) {
@@ -134,12 +139,13 @@ void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::func
     try {
       writing.emplace(cursor, cursor.LockForChange());
     } catch (const EKRVException& error) {
-      // Two may have read each other's tables. This one gives up what it has read, and begins anew.
+      // A deadlock: two statements read each other's tables. This one releases what it has read,
+      // and begins anew.
       if (!preparing || cursor.Session->InTransaction || error.NativeError != errors::WaitInCircle)
         throw;
       throw TKRVTableInUse(error);
     }
-    // Saves every single read taking it.
+    // One read lock for the whole change saves locking for every single read.
     const TTableLock reading(cursor, TKRVTableLockType::Read);
     cursor.BeginImplicitTransaction();
     cursor.BeginChanges();
@@ -151,7 +157,7 @@ void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::func
       try {
         cursor.RollbackImplicitTransaction();
       } catch (const std::exception&) {
-        // The changes are gone all the same, and the first error says why.
+        // The changes are lost anyway, and the first error says why.
       }
       cursor.EndChanges();
       throw;

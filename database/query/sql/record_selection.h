@@ -11,11 +11,12 @@
 
 namespace krv {
 
-// They are all found before the first one changes, so that a change never meets a record again or
-// hides another.
+// All records are found before the first one changes, so that a change can neither bring a record
+// back nor hide another.
 class TKRVRecordSelection {
  public:
-  // Without a condition: all records. `onFound` is called for each while it is the current one.
+  // An empty condition selects all records. `onFound` is called for each while it is the current
+  // one.
   TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition, std::string_view pseudonym,
                       const std::function<void()>& onFound = {});
 
@@ -28,14 +29,14 @@ class TKRVRecordSelection {
   TRecordList records_;
 };
 
-// All records of the table, at once. Returns how many there were; nothing, and all stay, while somebody
-// is editing one.
+// Deletes all records of the table at once, and returns their number. Returns nothing, and deletes
+// none, while somebody is editing a record.
 std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor);
 
-// Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
-// changes the table meanwhile. ScanTableLocked when the table stays locked. `work` starts anew when
-// others keep it from a table that it reads, or edit a record that it changes. Before it, `prepare` finds out what
-// is to be changed: meanwhile others may go on reading the table, where that is possible.
+// Runs `work` as one atomic change of the cursor's table, which nobody else changes meanwhile.
+// ScanTableLocked when the table stays locked. `work` starts anew when others lock a table that it
+// reads, or edit a record that it changes. Before it, `prepare` finds out what is to be changed: if
+// possible, others may go on reading the table meanwhile.
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work,
                  const std::function<void()>& prepare = {});
 

@@ -43,7 +43,7 @@ TResultTable::~TResultTable() {
   try {
     TKRVLocalCursor(session, name).DeleteTable();
   } catch (const std::exception&) {
-    // It ends with the process at the latest.
+    // The table ends with the process at the latest.
   }
 }
 

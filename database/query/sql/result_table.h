@@ -1,4 +1,4 @@
-// The rows of a query in a table, where programs can walk through them.
+// A table with the rows of a query, through which programs can move.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace krv {
 
-// A temporary table with the columns of an operator whose rows are single records. It ends with
-// this object.
+// A temporary table with the columns of an operator whose rows are single records. The destructor
+// deletes it.
 class TResultTable {
  public:
   TResultTable(TKRVLocalSession& session, const TKRVAO& rows);

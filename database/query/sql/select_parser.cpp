@@ -11,8 +11,9 @@ namespace krv {
 
 namespace {
 
-// "SELECT … UNION SELECT … ORDER BY x" orders the whole, though its last SELECT has read the order.
-// That SELECT keeps an order that decides about its own rows, or stands in parentheses with it.
+// In "SELECT … UNION SELECT … ORDER BY x", the last SELECT has read the order, but it orders the
+// whole. The last SELECT keeps the order only if this decides about its own rows, or both stand in
+// parentheses.
 void TakeOrderOfLast(TKRVQueryExpression& query) {
   TKRVQueryExpression* last = &query;
   while (last->Right && (last == &query || !last->InParentheses)) last = last->Right.get();
@@ -97,7 +98,7 @@ TKRVTableName TKRVStatementReader::ParseTableName(int code, int memoryCode) {
 void TKRVStatementReader::ParsePassword(std::string& password, int code) {
   if (!Accept(Keyword::Password)) return;
   if (!Is(tktQuotedString)) {
-    // What stands here may be the password itself.
+    // The word found here may be the password itself, so the message hides it.
     throw EKRVException::CreateFmt(
         code,
         "Quoted password expected (for PASSWORD \"passwordData\"), but '%s' found at line %d, "
@@ -154,7 +155,7 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryTerm() {
   return query;
 }
 
-// Behind the operator. Only UNION, EXCEPT and MINUS take a whole term on their right.
+// Parses what follows the operator. Only UNION, EXCEPT and MINUS take a whole term on their right.
 TKRVSelectParser::QueryPtr TKRVSelectParser::ParseSetOperation(TKRVSetOperation operation,
                                                                QueryPtr left) {
   auto query = std::make_unique<TKRVQueryExpression>();
@@ -282,7 +283,7 @@ void TKRVSelectParser::ParseClausesOf(TKRVSelect& select) {
   select.SortSpecs = ParseOrderBy();
 }
 
-// False when no reference begins here.
+// Parses a table reference with its joins. False when none begins here.
 bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
   const TNesting nesting(*this);
   if (!ParseFactor(reference)) return false;

@@ -32,11 +32,11 @@ class TKRVStatementReader : protected TKRVTokenReader {
   // Parses "name {, name}"; throws (ColumnWordExpected, UnexpectedWordInSelect) when it is
   // malformed.
   std::vector<std::string> ParseFieldNameList();
-  // "[AS] name": 30177.
+  // Parses "[AS] name"; false when there is none. TableAliasExpected when no name follows AS.
   bool ParseAlias(std::string& name);
-  // "[MEMORY] [file.]table". One of the codes is raised where no table name stands.
+  // Parses "[MEMORY] [file.]table". Throws with one of the codes when there is no table name.
   TKRVTableName ParseTableName(int code, int memoryCode);
-  // "[PASSWORD 'text']".
+  // Parses "[PASSWORD 'text']".
   void ParsePassword(std::string& password, int code);
 };
 
@@ -46,13 +46,13 @@ class TKRVSelectParser : private TKRVStatementReader {
  public:
   using TKRVStatementReader::TKRVStatementReader;
 
-  // A query that is the whole statement.
+  // Parses a query that is the whole statement.
   std::unique_ptr<TKRVQueryExpression> ParseStatement();
 
-  // SELECTs, combined or alone, with an ORDER BY for the whole.
+  // Parses a SELECT or several combined ones, with an ORDER BY for the whole.
   std::unique_ptr<TKRVQueryExpression> ParseQuery();
 
-  // What follows SELECT * in the text: FROM, WHERE and so on. DELETE is written so.
+  // Parses what follows SELECT * in the text: FROM, WHERE and so on. DELETE has the same syntax.
   std::unique_ptr<TKRVSelect> ParseClauses();
 
  private:

@@ -7,7 +7,7 @@
 namespace krv {
 namespace {
 
-// Reads over subqueries.
+// A host that parses subqueries and forgets them.
 class TestHost : public TKRVExpressionHost {
   std::unique_ptr<TKRVExprNodeSubquery> ParseSubquery(TKRVLexer& lexer, bool, bool) override {
     TKRVSelectParser(lexer, *this).ParseQuery();
@@ -95,7 +95,7 @@ std::string Describe(const TKRVQueryExpression& query) {
   return text + " (" + Describe(*query.Right) + ")" + Describe(query.SortSpecs);
 }
 
-// What the parser makes of the text, and what it leaves.
+// The structure that the parser builds, and the text that it leaves.
 std::string Parse(const std::string& text) {
   TestHost host;
   TKRVLexer lexer(text, nullptr);

@@ -53,8 +53,8 @@ std::vector<TKRVJoinPair> PairNamedFields(const std::vector<std::string>& names,
   return pairs;
 }
 
-// Of three or more tables that CROSS JOIN combines, WHERE may show a better order: they count as
-// listed in FROM.
+// Lists the tables that CROSS JOIN combines. If there are three or more, they count as listed in
+// FROM, as WHERE may show a better order.
 std::vector<TKRVTableReference*> ListFactors(TKRVTableReference& reference,
                                              const TKRVExpression& where) {
   const auto isProduct = [](const TKRVTableReference& join) {
@@ -75,7 +75,7 @@ struct TInnerJoin {
   size_t First, End;
 };
 
-// False when the reference has something else than tables and such joins.
+// Lists tables and inner joins. False when the reference has anything else.
 bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReference*>& tables,
                     std::vector<TInnerJoin>& joins) {
   if (!reference.IsJoin()) {
@@ -85,7 +85,7 @@ bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReferenc
   const size_t first = tables.size();
   const bool isInner = reference.JoinType == TKRVJoinType::Inner && !reference.Natural &&
                        reference.UsingFields.empty() && !reference.OnCondition.IsEmpty();
-  // A join on the right side gives its columns other names.
+  // A join on the right side renames its columns.
   if (!isInner || !reference.Pseudonym.empty() || reference.Right->IsJoin() ||
       !ListInnerJoins(*reference.Left, tables, joins) ||
       !ListInnerJoins(*reference.Right, tables, joins)) {
@@ -95,14 +95,14 @@ bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReferenc
   return true;
 }
 
-// Whether a join can look for equal values. Otherwise it tries all pairs.
+// Whether a join can search for equal values of these types. Otherwise it tries all pairs.
 bool CanBeKeys(BaseType left, BaseType right) {
   const bool holdBytes = IsBaseBlobType(left) || IsBaseBlobType(right) || left >= BaseType::Bytes ||
                          right >= BaseType::Bytes;
   return !holdBytes || (left == right && !IsBaseBlobType(left));
 }
 
-// A column of a set operation may have one type on the left and another on the right.
+// Gives both columns of a set operation a common type.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   const auto [type, length] = CombineTypes({left.Type, left.Length}, {right.Type, right.Length});
   if (type == AdvancedType::None)
@@ -113,7 +113,8 @@ void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
 
 }  // namespace
 
-// A table that has an alias answers to its name only if nothing else does, here or further out.
+// A table with an alias is found by its own name only if no other table is, here or in an enclosing
+// query.
 const TKRVFieldLink* TKRVTreeBuilder::FindField(const TKRVAO& rows,
                                                 const TKRVExprNodeField& field) const {
   const std::string &table = field.TableName, &name = field.FieldName;
@@ -213,7 +214,7 @@ std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildReferences(TKRVSelect& select,
 }
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
-  // This may be a derived table in the middle of another FROM.
+  // A derived table may be built in the middle of another FROM: keep the names of that one.
   std::vector<std::string> namesAround = std::exchange(visibleNames_, {});
   for (const TKRVTableReference& reference : select.TableRefs) {
     ListVisibleNames(reference, visibleNames_);
@@ -228,7 +229,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
   return source;
 }
 
-// Whatever the order in which the inputs are joined, their columns stand as in FROM.
+// Joins the inputs in the best order. Their columns stand as in FROM, whatever that order is.
 TKRVAO::Ptr TKRVTreeBuilder::JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const {
   if (inputs.size() == 1) return std::move(inputs[0]);
   if (inputs.size() > 2) GiveOwnConditions(inputs, where);
@@ -273,8 +274,8 @@ void TKRVTreeBuilder::FailOn(const TKRVExpression& condition, TKRVAO& rows) cons
                       "ON condition for JOIN is not applicable" + reason);
 }
 
-// `where` gives away what can serve as a join's columns. `pending` collects conditions of inner
-// joins that name tables further out.
+// Comparisons in `where` that can serve as a join's columns are moved there. `pending` collects
+// conditions of inner joins that name tables further out.
 TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVExpression& where,
                                             TKRVExpression& pending) {
   Ptr rows;
@@ -291,7 +292,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVE
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpression& where,
                                        TKRVExpression& pending) {
-  // Where WHERE has nothing to say, as below an outer join, inner joins can be put in order here.
+  // If there is no WHERE condition, as below an outer join, the order of inner joins can be chosen
+  // here.
   TKRVExpression conditions;
   std::vector<Ptr> inputs;
   if (where.IsEmpty()) inputs = BuildTablesOfInnerJoins({&reference, 1}, conditions);
@@ -318,7 +320,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
   } else if (!reference.UsingFields.empty()) {
     pairs = PairNamedFields(reference.UsingFields, *left, *right);
   }
-  // By their numbers in the join's rows.
+  // Pairs as column numbers in the join's rows.
   const auto numbersOf = [&](const TKRVJoinPair& pair) {
     return TColumnNumbers{left->NumberOf(pair.left),
                           left->Fields.size() + right->NumberOf(pair.right)};
@@ -353,13 +355,13 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
   }
   const bool mayLackLeft = type == TKRVJoinType::Right || type == TKRVJoinType::Full;
   if (common.empty() || !mayLackLeft) return join;
-  // Without a condition that names the columns of both sides, the right ones can stand for both.
+  // If no condition names columns of both sides, the right columns can stand for both.
   return UniteColumns(std::move(join), std::move(common),
                       type == TKRVJoinType::Full || !compared.empty());
 }
 
-// The left column of each pair shows the common value, which is the right one where the left side
-// is missing. `needsRecord`: the right one may be missing as well.
+// Replaces the left column of each pair by the common value, which is the right one where the left
+// side is missing. `needsRecord`: the right one may be missing, too.
 TKRVAO::Ptr TKRVTreeBuilder::UniteColumns(Ptr join, std::vector<TColumnNumbers> pairs,
                                           bool needsRecord) {
   std::vector<TKRVColumn> left, values;
@@ -372,7 +374,7 @@ TKRVAO::Ptr TKRVTreeBuilder::UniteColumns(Ptr join, std::vector<TColumnNumbers> 
     for (size_t i = 0; i < pairs.size(); ++i) values[i] = united->Converted(i);
     join = std::move(united);
   }
-  // From the back, since replaced columns move those behind them.
+  // Goes backwards, since replacing a column moves those behind it.
   std::vector<std::pair<size_t, TKRVColumn>> common;
   for (size_t i = 0; i < pairs.size(); ++i) common.emplace_back(pairs[i].first, values[i]);
   std::ranges::sort(common, std::greater(), &std::pair<size_t, TKRVColumn>::first);
@@ -399,7 +401,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
                                      left->Fields.size(), right->Fields.size());
     }
     for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
-    // The order may call a column by its name in the last SELECT.
+    // ORDER BY may use a column's name in the last SELECT.
     for (TKRVSortSpecification& order : query.SortSpecs) {
       if (left->FindShownField(order.TableName, order.FieldName)) continue;
       const TKRVFieldLink* const field = right->FindShownField(order.TableName, order.FieldName);

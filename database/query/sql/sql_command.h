@@ -15,17 +15,17 @@ class TKRVSQLCommand {
 
   virtual void Execute(TKRVSQLTables& tables) = 0;
 
-  // The rows of the last execution, or null. They end with the statement.
+  // The rows of the last execution, or null. They are destroyed with the statement.
   virtual TKRVLocalCursor* GetResultCursor() { return nullptr; }
-  virtual void RefreshRows() {}  // those that can be edited follow what the statement reads besides
+  virtual void RefreshRows() {}  // for rows that can be edited: evaluates their condition anew
 
   int32_t LineNum = 0;       // where it begins
   int64_t RowsAffected = 0;  // by the last execution
 
-  std::vector<std::string> Notes;  // what its text has to no effect, in sentences
+  std::vector<std::string> Notes;  // sentences about words in its text that have no effect
 
   bool IsResultStored = false;  // the rows lie in a table that the statement has made
-  bool IsResultWanted = true;   // nobody sees the rows of a query in the middle of a script
+  bool IsResultWanted = true;   // false in the middle of a script, where nobody sees them
 
   // A query over one table may give the table itself, to be edited, instead of a copy.
   bool RequestLive = false;

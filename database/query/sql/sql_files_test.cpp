@@ -81,7 +81,8 @@ TEST_F(SqlFiles, RefuseNamesThatTheyCannotHold) {
             "1 rows");
 }
 
-// Another user changes `b` and needs `a` for that: waiting with `a` for `b` would stop both.
+// Another user changes `b` and needs `a` for that: waiting for `b` with a lock on `a` would be a
+// deadlock.
 TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
   TUser me(path_), other(path_);
   me.Run(
@@ -121,7 +122,7 @@ TEST_F(SqlFiles, KeepNothingOfAStatementThatFailsInATransaction) {
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a WHERE id > 0"), rows);
 }
 
-// A transaction is one of a single file: what ROLLBACK couldn't take back is refused.
+// A transaction covers a single file: changes that ROLLBACK couldn't undo are refused.
 TEST_F(SqlFiles, ChangeNoOtherFileInATransaction) {
   const std::string other = path_ + "2";
   std::filesystem::remove(other);
@@ -175,7 +176,7 @@ TEST_F(SqlFiles, KeepAllRowsInATransactionWhileOneIsEdited) {
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a"), "3");
 }
 
-// What takes the first rows back needs memory too.
+// Undoing the changes needs memory, too.
 TEST_F(SqlFiles, TakeBackAChangeThatMeetsTheMemoryLimit) {
   TUser user(path_);
   std::string script =
@@ -197,7 +198,7 @@ TEST_F(SqlFiles, TakeBackAChangeThatMeetsTheMemoryLimit) {
   EXPECT_EQ(user.Run("COMMIT; SELECT COUNT(*) FROM b"), "30");
 }
 
-// The system refuses writes behind that place, as on a full disk.
+// Makes the system refuse writes behind a given file size, as on a full disk.
 class TFullDisk {
  public:
   explicit TFullDisk(uintmax_t size) : handler_(signal(SIGXFSZ, SIG_IGN)) {
@@ -262,7 +263,7 @@ TEST_F(SqlFiles, StayAsTheyAreWhenNoRowChanges) {
   EXPECT_TRUE(read() == before);
 }
 
-// As long as the program keeps the query.
+// Others can use the tables even while the program keeps the query.
 TEST_F(SqlFiles, LeaveTheTablesToOthersOnceTheyAreDone) {
   TUser me(path_), other(path_);
   me.Run("CREATE TABLE a (v INTEGER); INSERT INTO a VALUES (1); CREATE TABLE b (v INTEGER)");
@@ -331,7 +332,7 @@ TEST_F(SqlFiles, LoseAllRowsAtOnce) {
   EXPECT_LT(std::filesystem::file_size(path_), size * 5 / 4) << "the old pages serve again";
 }
 
-// Whatever brought a number into the table, and whatever has become of its row.
+// Numbers from all sources count, even when their rows were deleted.
 TEST_F(SqlFiles, GiveNoNumberOutTwice) {
   const std::string insert = "INSERT INTO t (a) VALUES (0);", alter = "ALTER TABLE t ADD (b BYTE);";
   struct {
@@ -344,10 +345,10 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       {"(INCREMENT -1)", "DELETE FROM t WHERE id = -3;" + alter + insert, "-4; -2; -1"},
       {"(INCREMENT -1)", "UPDATE t SET id = -9 WHERE id = -1;" + insert, "-10; -9; -3; -2"},
       {"(INCREMENT -1, INITIALVALUE 5, MINVALUE 2)", insert, "error -8"},
-      // 3 is free, and next, after a round that began with 4.
+      // 3 is free, and the next one, after a round that began with 4.
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)",
        insert + "DELETE FROM t WHERE id < 4;" + insert + insert + alter + insert, "1; 2; 3; 4"},
-      // Behind 4, it finds the one that is free.
+      // Behind 4, the counter finds the number that is free.
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)", "DELETE FROM t WHERE id = 2;" + insert + insert,
        "1; 2; 3; 4"},
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)", insert + insert, "error -8"},

@@ -10,11 +10,11 @@
 
 namespace krv {
 
-// The script at work: its text and its statements.
+// A script that runs: its text and its statements.
 //
-// All statements are parsed before the first one runs. Of a long script, as dumps of tables are,
-// none is kept from that: each is parsed again when its turn comes. That takes less time than
-// filling the memory with all of them.
+// All statements are parsed before the first one runs. The parsed statements of a long script, such
+// as a dump of tables, aren't kept: each is parsed again when its turn comes, which takes less time
+// than filling the memory with all of them.
 class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  public:
   TScript(TKRVSQLTables& tables, const std::string& text, const TKRVSQLParams& params)
@@ -28,7 +28,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
     if (commands_.empty()) lexer_.Restart();
   }
 
-  // The last statement stays: its result belongs to it.
+  // Executes the statements. The last one stays, since it owns its result.
   void Run(bool requestLive, int64_t& rows, int32_t& line, std::vector<std::string>& notes) {
     for (size_t i = 0; i < count_; ++i) {
       last_.reset();
@@ -50,8 +50,8 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  private:
   static constexpr int kMostTries = 100;
 
-  // False when a table was replaced before an onlooker's statement had locked it, or an index dropped that
-  // the plan has: then the statement has to begin anew.
+  // False when the plan is outdated: another user has replaced a table before the statement had
+  // locked it, or dropped an index that the plan uses. The statement then has to begin anew.
   bool IsExecuted(bool isLastTry) {
     const TStoppedClock clock;
     tables_.EndKeeping();  // of the statement before
@@ -109,7 +109,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
 };
 
 std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand(TToken& token) {
-  // Statements that are read from behind their first word.
+  // These statements are parsed from behind their first word.
   const auto ddl = [this, &token](auto parse) {
     lexer_.GetNextToken(token);
     return (TKRVDDLParser(lexer_, *this).*parse)();

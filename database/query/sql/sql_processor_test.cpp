@@ -152,7 +152,7 @@ TEST_F(Sql, OrdersAndCutsRows) {
       {"SELECT TOP 2, 0 id FROM customers ORDER BY id DESC", "4; 3"},
       {"SELECT TOP 2, 2 name FROM customers", "Ben; Cleo"},
       {"SELECT TOP 0 name FROM customers", ""},
-      // More rows than are kept at a time.
+      // The query makes more rows than are kept at a time.
       {"SELECT TOP 3, 2 a.id * 100000 + b.id * 10000 + c.id * 1000 + d.id * 100 + e.id * 10 + f.id "
        "x "
        "FROM customers a, customers b, customers c, customers d, customers e, customers f "
@@ -217,7 +217,7 @@ TEST_F(Sql, TakesTheEndsOfIndexes) {
   });
 }
 
-// Of texts that differ only in case, the first row's counts.
+// Among texts that differ only in case, the first row's counts.
 TEST_F(Sql, TakesTheEndsOfIndexesOnText) {
   for (const char* type : {"VARCHAR(5)", "WIDEVARCHAR(5)"}) {
     const std::string rows = "(id INTEGER, s " + std::string(type) +
@@ -256,7 +256,7 @@ TEST_F(Sql, JoinsTables) {
        ".|1; Anna|10; Anna|20.5; Ben|5; Cleo|.; Dan|.; .|7"},
       {"SELECT a.name, b.name FROM customers a JOIN customers b ON a.id < b.id AND a.id > 2",
        "Cleo|Dan"},
-      // A name that both have is the first one's, in every clause.
+      // A name that both tables have means the first one's column, in every clause.
       {"SELECT id, o.id FROM customers c RIGHT JOIN orders o ON c.id = o.customer WHERE id = 1",
        "1|1; 1|2"},
       {"SELECT id, o.id FROM customers c LEFT JOIN orders o ON c.id = o.customer AND id > 1",
@@ -320,7 +320,7 @@ TEST_F(Sql, JoinsTheLastOrderOfEachCustomer) {
   EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id = " + last), "4096|1024|2102269");
   EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id IN " + last), "4096|1024|2102269");
   EXPECT_EQ(RunSQL("SELECT COUNT(*) FROM c a JOIN c b ON b.id IN (a.id, a.last)"), "8189");
-  // IN finds a NULL among the rows.
+  // For IN, a NULL equals a NULL.
   EXPECT_EQ(RunSQL("SELECT a.id, b.id FROM customers a JOIN orders b ON b.customer IN "
                    "(SELECT o.customer FROM orders o WHERE o.id = a.id + 2)"),
             "1|3; 2|4; 3|5");
@@ -422,7 +422,8 @@ TEST_F(Sql, AnswersSubqueries) {
       {"SELECT customer, (SELECT MAX(name) FROM customers WHERE id = customer) FROM orders "
        "ORDER BY 1 DESC",
        "9|.; 2|Ben; 1|Anna; 1|Anna; .|."},
-      // Run for one row after the other, with values that the column has, lacks or can't have.
+      // The subquery runs for one row after the other, with values that the column has, lacks or
+      // can't have.
       {"SELECT id, (SELECT COUNT(*) FROM customers d WHERE d.city = c.city AND d.id <> c.id) "
        "FROM customers c",
        "1|1; 2|0; 3|1; 4|0"},
@@ -445,7 +446,8 @@ TEST_F(Sql, AnswersSubqueries) {
   });
 }
 
-// After some runs, one is made for all rows. It meets rows that the others never reach.
+// After some runs, one run is made for all rows (unnesting). It meets rows that the single runs
+// never reach.
 TEST_F(Sql, AnswersCorrelatedSubqueriesOfManyRows) {
   std::string setup =
       "CREATE TABLE n (id INTEGER PRIMARY KEY, k INTEGER); INSERT INTO n (id) VALUES (1);";
@@ -648,7 +650,7 @@ TEST_F(Sql, ChangesTables) {
       {"ALTER TABLE x RENAME COLUMN a TO c; ALTER TABLE x ADD (a INTEGER UNIQUE NOT NULL DEFAULT 1 "
        "MINVALUE 0, INDEX (b))",
        "0 rows"},
-      // What has no name of its own is made once, however often it is asked for.
+      // A key without a name of its own is made once, however often it is asked for.
       {"ALTER TABLE x MODIFY (a INTEGER UNIQUE); ALTER TABLE x MODIFY (a LARGEINT UNIQUE);"
        "ALTER TABLE x ADD (IF NOT EXISTS a INTEGER UNIQUE); DROP INDEX x.[C_Unique$a_1]",
        "0 rows"},
@@ -685,7 +687,7 @@ TEST_F(Sql, NumbersRowsAndDrawsForEachOfThem) {
        "a.id) FROM customers a",
        "1|1; 2|2; 3|3; 4|4"},
       {"SELECT COUNT(*) FROM customers c, orders o WHERE c.id = o.customer AND ROWNUM < 2", "1"},
-      // It counts the rows that the other conditions let through, with and without an index.
+      // ROWNUM counts the rows that the other conditions let through, with and without an index.
       {"CREATE TABLE n (id INTEGER, s VARCHAR(9)); INSERT INTO n (id) VALUES (1);"
        "INSERT INTO n VALUES (2, 'Bo'); INSERT INTO n VALUES (3, 'An'); INSERT INTO n VALUES (4, "
        "'Al');"
@@ -744,7 +746,7 @@ TEST_F(Sql, ShowsATableToBeEdited) {
             "Dan|4; Cleo|3; Ben|2");
   EXPECT_EQ(RunSQL("SELECT id FROM orders WHERE note LIKE 'a%'"), "3");
   EXPECT_FALSE(Processor.ResultReadOnly());
-  // Which records ROWNUM counts would depend on who looks at them.
+  // ROWNUM would count other records with each reader, so such a result can't be edited.
   for (const char* script :
        {"SELECT id + 1 FROM customers WHERE id = 1", "SELECT id FROM orders WHERE ROWNUM = 2"}) {
     EXPECT_EQ(RunSQL(script), "2") << script;

@@ -92,7 +92,7 @@ bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
       !select.HavingCondition.IsEmpty() || !select.SortSpecs.empty()) {
     return false;
   }
-  // Another file may turn out to be the target's own.
+  // A file that is named explicitly may turn out to be the target's own.
   const TKRVTableName& source = select.TableRefs[0].Table;
   if (!source.DatabaseName.empty() || EqualIgnoringCase(source.TableName, target.TableName)) {
     return false;
@@ -109,7 +109,7 @@ bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
          std::ranges::all_of(select.SelectList, readsOnlyRecords, &TKRVSelectListItem::Expression);
 }
 
-// The rows go into a table that nobody sees yet: its name may be that of one which they come from.
+// Copies the rows into a hidden table first: they may come from the very table that is replaced.
 void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   TKRVSQLContext& context = tables.Context();
   const TKRVIntoTable into = query_->Select->Into;
@@ -123,9 +123,10 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   tables.CloseIdle();
   const bool mayReadIt = into.DatabaseName.empty() || &session == &context.GetSession();
   const bool isKept = mayReadIt && !session.InTransaction;
-  // Who can't have it alone learns that before the work.
+  // If the table can't be opened exclusively, fail before the work is done.
   if (isKept && replaced.OpenIfThere()) replaced.Close();
-  // Where the rows come from the very table, others can't store more there until it is replaced.
+  // If the rows come from the replaced table itself, it stays locked, so that others store nothing
+  // more in it.
   TKRVAO::Ptr rows;
   {
     const TKRVSQLTables::OpensFirst first(tables, isKept ? &replaced : nullptr);
@@ -159,7 +160,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   try {
     into_ = std::make_unique<TOpenTable>(session, target);
   } catch (const EKRVException&) {
-    // Somebody else has dropped it already, or has it alone.
+    // Another user has dropped the table already, or has it open exclusively.
   }
 }
 

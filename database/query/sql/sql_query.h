@@ -10,7 +10,8 @@
 
 namespace krv {
 
-// Its rows are a copy, unless a live result is wanted and the query shows a table as it is.
+// The result is a copy of the rows, unless a live result is wanted and the query shows a table as
+// it is.
 class TKRVSQLQuery final : public TKRVSQLCommand {
  public:
   explicit TKRVSQLQuery(std::unique_ptr<TKRVQueryExpression> query) : query_(std::move(query)) {}
@@ -21,13 +22,14 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
     if (live_) live_->Refresh();
   }
 
-  // For INSERT INTO `target`, which reads the rows itself.
+  // The following serve INSERT INTO `target`, which reads the rows itself.
   bool MakesTable() const { return query_->Select && !query_->Select->Into.TableName.empty(); }
-  // Whether it reads one table and nothing else, so that it works no longer than it takes to read that.
+  // Whether the query reads a single table and nothing else, so that it takes no longer than
+  // reading that table.
   bool IsOfOneTable() const;
-  // Whether each row may be inserted before the next one is read. To be asked before BuildRows.
+  // Whether each row may be inserted before the next one is read. Call this before BuildRows.
   bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
-  TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);  // once; the query is used up
+  TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);  // only once: it uses the query up
 
  private:
   void WriteInto(TKRVSQLTables& tables);

@@ -13,7 +13,7 @@ namespace krv {
 
 namespace {
 
-// EXISTS (SELECT * …) reads no column.
+// EXISTS (SELECT * …) needs no column: a constant replaces them.
 void DropAllFields(TKRVQueryExpression& query) {
   TKRVSelect* const select = query.Select.get();
   if (!select || !select->SelectList.empty() || select->Distinct || !select->SortSpecs.empty() ||
@@ -73,7 +73,8 @@ bool TKRVSQLSubquery::IsFixed() const {
   return around_.Watches.empty() || !around_.Watches[0]->IsRead();
 }
 
-// Where it may fail, it is only tested for the rows that a join leaves.
+// A subquery that may fail isn't given to one side of a join: it is tested only for the rows that
+// the join leaves.
 bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
   if (IsFixed() || &rows == &around_.Watches[0]->Rows) return true;
   return !mayFail_ && std::ranges::all_of(GetOwnNames(), [&](const TKRVColumnName& name) {
@@ -125,7 +126,7 @@ bool TKRVSQLSubquery::HasRows() {
   if (const TKRVVariant* known = FindKnown()) return !known->IsNull();
   Start();
   hasRows_ = rows_->Next();
-  TKRVVariant result;  // null: there are none
+  TKRVVariant result;  // null: no rows
   if (*hasRows_) result.SetAsBoolean(true);
   AddKnown(result);
   return *hasRows_;
@@ -148,8 +149,8 @@ void TKRVSQLSubquery::FindEnds() {
   }
 }
 
-// While few values were asked for, the index of a large table finds each sooner than all are read.
-// A correlated subquery would read all anew for each, so it always asks for the one.
+// Searches an index for the value. For few values that is quicker than reading all rows of a large
+// table once. A correlated subquery would have to read them for each row, so it always searches.
 std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   constexpr double kCostOfLookUp = 100;  // in values read
   const bool isCorrelated = IsCorrelated();
@@ -214,7 +215,8 @@ bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
         return order <= 0;
     }
   };
-  // Values of one kind are ordered as the probe sees them: the two at the ends tell everything.
+  // Values of one kind are ordered as the probe sees them, so comparing it with the lowest and the
+  // highest is enough.
   FindEnds();
   const TKeyKind kind = GetKeyKind(values_.Type());
   if (lowest_ && GetKeyKind(probe.DataType(), values_.Type()) == kind && kind != TKeyKind::None) {

@@ -17,8 +17,8 @@
 
 namespace krv {
 
-// Its operators are built once. When it reads the rows around it, it runs anew for each of them;
-// otherwise one run serves for all.
+// The operators are built once. A correlated subquery runs anew for each of the rows around it; for
+// any other, one run serves for all.
 class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
  public:
   TKRVSQLSubquery(std::unique_ptr<TKRVQueryExpression> query, TKRVSQLTables& tables,
@@ -59,7 +59,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
  private:
   bool IsCorrelated() const { return around_.IsRead(); }
   void Start();  // a run
-  // A result that is known without a run, or null; and what the run found that was made instead.
+  // Returns a result that is known without a run, or null. AddKnown then stores what the run has
+  // found.
   const TKRVVariant* FindKnown();
   void AddKnown(const TKRVVariant& result);
   std::optional<bool> LookUp(const TKRVVariant& probe);
@@ -70,22 +71,22 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   TKRVSQLTables& tables_;
   const bool singleField_, singleRow_;
   const bool countsRows_;  // with ROWNUM or RAND
-  const bool mayFail_;     // when it has no row for a row around it, or several
+  const bool mayFail_;     // if it has no row, or several, for a row around it
   TWatchedScope around_;
   TKRVAO::Ptr rows_;
 
   TKnownResults known_;
   std::unique_ptr<TUnnestedSubquery> unnested_;
-  bool isUnnested_ = false;  // it has the results
+  bool isUnnested_ = false;  // `unnested_` has the results
   double lookUps_ = 0;
 
-  // What the last run found.
+  // The results of the last run.
   std::optional<bool> hasRows_;
   bool hasValue_ = false;
   TKRVVariant value_;
   bool hasValues_ = false;
   TValueSet values_;                     // of the only column
-  const TKRVVariant* lowest_ = nullptr;  // of all values; null: not looked for yet
+  const TKRVVariant* lowest_ = nullptr;  // of `values_`; null: not looked for yet
   const TKRVVariant* highest_ = nullptr;
 };
 

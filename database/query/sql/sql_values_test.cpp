@@ -1,4 +1,5 @@
-// What statements compute, store and find: whole numbers, moments, names and the case of letters.
+// Values that statements compute, store and find: whole numbers, moments, names and the case of
+// letters.
 
 #include <gtest/gtest.h>
 
@@ -478,7 +479,7 @@ TEST_F(SqlValues, WordsAreNamesWhereTheyCanBeNothingElse) {
   }
 }
 
-// With an index and without one.
+// Each query runs with an index and without one.
 TEST_F(SqlValues, CaseIsThatOfAllLetters) {
   Check(
       {{"CREATE TABLE g (w WIDESTRING(20)); CREATE TABLE texts (w WIDEMEMO)", "0 rows"},
@@ -631,7 +632,8 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
   ask();
 }
 
-// A unique index of theirs may have two amounts that differ by their traces of rounding only.
+// A unique index of an older version may have two amounts that differ by their traces of rounding
+// only.
 TEST(OlderAmounts, StayInUniqueIndexes) {
   TTestSQL sql;
   sql.RunSQL("CREATE TABLE older (a MONEY UNIQUE, id INTEGER)");

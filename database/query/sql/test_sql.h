@@ -1,4 +1,4 @@
-// Scripts run on the tables of the process, for tests.
+// Runs scripts on the MEMORY tables of the process, for tests.
 #pragma once
 
 #include <string>
@@ -44,8 +44,8 @@ class TTestSQL {
  public:
   TKRVSQLProcessor Processor;
 
-  // The rows of the last statement as "a|b; c|d", NULL as a dot; or "N rows" of a change; or the
-  // number of an error.
+  // Runs a script. Returns the rows of the last statement as "a|b; c|d", with NULL as a dot; or "N
+  // rows" for a change; or the number of an error.
   std::string RunSQL(const std::string& script) {
     Processor.SQLText = script;
     try {

@@ -23,8 +23,8 @@ class TKRVSQLRollback final : public TKRVSQLCommand {
   void Execute(TKRVSQLTables& tables) override { tables.Context().Rollback(); }
 };
 
-// Each starts at the statement's first word. What follows the words that count, such as WORK or
-// ISOLATION LEVEL, is read over.
+// Each operation starts at the statement's first word. Words without effect, such as WORK or
+// ISOLATION LEVEL, are skipped.
 class TKRVTransactionParser : private TKRVTokenReader {
  public:
   explicit TKRVTransactionParser(TKRVLexer& lexer) : TKRVTokenReader(lexer) {}

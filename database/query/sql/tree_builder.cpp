@@ -35,7 +35,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   if (!select.WhereCondition.IsEmpty()) {
     throw EKRVException(errors::WhereNotApplicable, "Search condition is not applicable");
   }
-  // Rows of one table that shall be distinct come in their own order.
+  // For DISTINCT: the rows of a single table are also ordered by the columns that ORDER BY doesn't
+  // name.
   const bool isOneTable = select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
                           !select.TableRefs[0].Subquery;
 
@@ -92,7 +93,7 @@ bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
         return source->FindColumn(field->TableName, field->FieldName, column);
       });
     }
-    // The argument of an aggregate reads other rows.
+    // The argument of an aggregate reads other rows: it isn't checked here.
     return node.AsAggregate() || std::ranges::all_of(node.Children, [&](const auto& child) {
              return self(*child, self);
            });
@@ -100,7 +101,7 @@ bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
   return knows(condition, knows);
 }
 
-// A condition may name a plain column by the pseudonym that the select list gives it.
+// Replaces pseudonyms that the select list gives to plain columns by these columns.
 void TKRVTreeBuilder::ResolveAliases(TKRVExpression& condition, const TKRVSelect& select,
                                      TKRVAO& rows) const {
   condition.ForEachNode([&](TKRVExprNode& node) {
@@ -131,7 +132,7 @@ void TKRVTreeBuilder::CheckNames(const TKRVExpression& late, TKRVAO& source,
   });
 }
 
-// Conditions that name what only the select list will make.
+// Takes out the conditions that name columns which only the select list makes.
 TKRVExpression TKRVTreeBuilder::TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const {
   return condition.TakeConditions([&](TKRVExprNode& node) { return !Knows(node, rows); });
 }
@@ -190,7 +191,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
     if (const TKRVFieldLink* field = rows.FindField(item.TableName, item.FieldName)) {
       add(name, *field, {});
     } else {
-      // It may be a column of an enclosing query.
+      // The name may be a column of an enclosing query.
       TKRVExpression outer(std::make_unique<TKRVExprNodeField>(item.TableName, item.FieldName));
       if (!Knows(*outer.Root(), rows)) {
         throw FieldNotFound(errors::ColumnUnknown, QualifiedName(item.TableName, item.FieldName));
@@ -201,8 +202,8 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
   return columns;
 }
 
-// The order may name a table's own column where the select list has only the common one, which USING
-// or NATURAL has put in its place. Such columns are added without a name that a statement could use.
+// ORDER BY may name a table's own column, while the select list has only the common column by which
+// USING or NATURAL has replaced it. Such columns are added under a name that no statement can use.
 void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
                                          std::vector<TKRVOutputColumn>& columns) {
   for (const TKRVSortSpecification& specification : order) {
@@ -273,7 +274,7 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     }
   }
   if (distinct && orderByAll) rows->AllowAnyOrder(true);
-  // The first rows of an index are there at once.
+  // An index gives the first rows at once.
   const size_t presorted = limit >= 0 && !distinct ? rows->TakeOrder(columns, limit) : 0;
   if (presorted == columns.size() && !distinct) return rows;
   return std::make_unique<TKRVAOSorted>(std::move(rows), columns, presorted, distinct, limit,

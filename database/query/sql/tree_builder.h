@@ -19,16 +19,15 @@ namespace krv {
 struct TUnnestedQuery {
   TKRVAO::Ptr Rows;                         // their last columns are the keys
   TKRVAOLimited* Source = nullptr;          // the rows of FROM and WHERE
-  std::vector<TKRVExpression> OuterValues;  // that the keys must equal
-  bool IsGrouped = false;                   // there is a row for each combination of keys
+  std::vector<TKRVExpression> OuterValues;  // the values that the keys must equal
+  bool IsGrouped = false;                   // there is one row for each combination of keys
 
   std::span<const TKRVFieldLink> Keys() const {
     return std::span(Rows->Fields).last(OuterValues.size());
   }
 };
 
-// The rows of a finished tree are single records. Its expressions come out of the query, which is
-// left without them.
+// The rows of a finished tree are single records. The tree takes the expressions out of the query.
 class TKRVTreeBuilder {
  public:
   // `outer`: the rows of the enclosing queries, for a subquery.
@@ -36,14 +35,14 @@ class TKRVTreeBuilder {
       : tables_(tables), outer_(std::move(outer)), useFiles_(!tables.Context().DisableTempFiles) {}
 
   TKRVAO::Ptr Build(TKRVQueryExpression& query);
-  // Nothing when there is no such equality. The select list may be empty.
+  // Returns nothing when the query has no such equality. The select list may be empty.
   std::optional<TUnnestedQuery> BuildUnnested(TKRVSelect& select);
 
  private:
   using Ptr = TKRVAO::Ptr;
   using SortSpecs = std::vector<TKRVSortSpecification>;
 
-  // Nobody reads the columns yet.
+  // The columns that a caller needs aren't marked yet.
   Ptr BuildQuery(TKRVQueryExpression& query);
 
   // One SELECT (tree_builder.cpp).
@@ -80,7 +79,7 @@ class TKRVTreeBuilder {
   Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   using TColumnNumbers = std::pair<size_t, size_t>;  // of a left and a right column
   static Ptr UniteColumns(Ptr join, std::vector<TColumnNumbers> pairs, bool needsRecord);
-  // An ON condition that can't be used.
+  // Throws the error of an ON condition that can't be used.
   [[noreturn]] void FailOn(const TKRVExpression& condition, TKRVAO& rows) const;
   Ptr BuildSetOperation(TKRVQueryExpression& query);
 

@@ -12,7 +12,7 @@ namespace krv {
 
 namespace {
 
-// False when a part of the expression can't be copied.
+// Copies an expression. False when a part of it can't be copied.
 bool Copy(const TKRVExpression& from, TKRVExpression& to) {
   if (!from.IsEmpty()) to = TKRVExpression(from.Root()->Copy());
   return from.IsEmpty() == to.IsEmpty();
@@ -69,7 +69,8 @@ std::unique_ptr<TUnnestedSubquery> TUnnestedSubquery::Make(const TKRVQueryExpres
   return unnested;
 }
 
-// Errors are left to the subquery itself: it doesn't evaluate everything for all rows.
+// Plans the unnested query, or runs it. On an error the subquery itself is used again: it doesn't
+// evaluate everything for all rows, and may never meet the error.
 bool TUnnestedSubquery::GoOn(const TKRVScope& outer) {
   const bool isPlanned = state_ == TState::Planned;
   state_ = TState::Useless;
@@ -100,7 +101,7 @@ bool TUnnestedSubquery::Plan(const TKRVScope& outer) {
   if (!query_) return false;
   const TWatchedScope around(outer);
   query_->Rows->Bind(around.Scope);
-  if (around.IsRead()) return false;  // by other conditions
+  if (around.IsRead()) return false;  // other conditions read them, too
   if (isOneValue_ && IsBaseBlobType(query_->Rows->Fields[0].Column.Type)) return false;
   query_->Rows->Bind(outer);
   for (size_t i = 0; i < query_->OuterValues.size(); ++i) {

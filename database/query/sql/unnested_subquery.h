@@ -4,8 +4,9 @@
 //
 //   EXISTS (SELECT * FROM orders o WHERE o.customer = c.id AND o.total > 100)
 //
-// Without that equality, grouped by o.customer, it doesn't depend on them any more. Its results are
-// kept by these values, and c.id finds the one that it needs.
+// Without that equality, and grouped by o.customer, the subquery no longer depends on the rows
+// around it. Its results are stored in a hash table by o.customer, and c.id finds the one that is
+// needed.
 #pragma once
 
 #include <memory>
@@ -22,25 +23,26 @@ namespace krv {
 
 class TUnnestedSubquery {
  public:
-  // Takes a copy of the query, which has no operators yet. Null when it isn't of that sort, as far
-  // as its text tells. It stands for one value, or else tells whether there are rows.
+  // Takes a copy of the query, which has no operators yet. Returns null when the query's text shows
+  // that it can't be unnested. The subquery stands for one value, or else tells whether there are
+  // rows.
   static std::unique_ptr<TUnnestedSubquery> Make(const TKRVQueryExpression& query,
                                                  TKRVSQLTables& tables, bool isOneValue);
 
   bool IsNew() const { return state_ == TState::New; }
 
-  // To be asked before each run of the subquery itself. The first runs are cheaper, so the results
-  // are only there after some of them. `outer` are the rows around the subquery.
+  // Call this before each run of the subquery itself. A few such runs are cheaper than unnesting,
+  // so the results are only there after some of them. `outer` are the rows around the subquery.
   bool HasResults(const TKRVScope& outer) {
     if (state_ == TState::Ready) return true;
     workBefore_ = tables_.Work;
     return state_ != TState::Useless && work_ >= nextStep_ && GoOn(outer);
   }
 
-  // For the current rows around the subquery: null when it has no row. Nothing when the subquery
-  // itself has to tell, which may be an error.
+  // The result for the current rows around the subquery; a null value when it has no row. Returns a
+  // null pointer when the subquery itself has to run, which may end in an error.
   const TKRVVariant* FindResult();
-  // That which it then told.
+  // Stores the result of that run.
   void AddResult(const TKRVVariant& result) {
     work_ += tables_.Work - workBefore_;
     if (isOfNone_) ofNone_ = result;
@@ -53,27 +55,28 @@ class TUnnestedSubquery {
   bool GoOn(const TKRVScope& outer);
   bool Plan(const TKRVScope& outer);
   void Run();
-  // Of all key columns' values, which `valueOf` gives by their numbers. Nothing when one of them is
-  // NULL, which equals nothing.
+  // Makes the hash key from the values of all key columns, which `valueOf` gives by their numbers.
+  // Nothing when one of them is NULL, which equals nothing.
   std::optional<TKeyTable::TKey> MakeKey(auto valueOf);
 
   TKRVSQLTables& tables_;
   const bool isOneValue_;
   std::unique_ptr<TKRVSelect> select_;  // until the plan is made
   TState state_ = TState::New;
-  // Of the subquery's own runs, as TKRVSQLTables counts it.
+  // The work of the subquery's own runs, as TKRVSQLTables counts it.
   int64_t work_ = 0, workBefore_ = 0, nextStep_ = 512;
 
   std::optional<TUnnestedQuery> query_;
   TKeyTable keys_;
   std::vector<TKeyKind> kinds_;  // of the keys' columns
   TValueKey part_;
-  std::vector<std::byte> key_;  // the last one of several columns
-  // By key, the row with its value; null for several rows, which are an error if anybody asks.
+  std::vector<std::byte> key_;  // the last one, if there are several columns
+  // By key, the row with its value. Null when there are several rows, which is an error as soon as
+  // that key is looked up.
   std::vector<const std::byte*> rows_;
   TRowArena arena_;
-  std::optional<TKRVVariant> ofNone_;  // what aggregates give without rows
-  bool isOfNone_ = false;              // that is what was asked for last
+  std::optional<TKRVVariant> ofNone_;  // the value that aggregates give without rows
+  bool isOfNone_ = false;              // the last key looked up had no rows
   TKRVVariant value_;
 };
 

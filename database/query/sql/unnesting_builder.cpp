@@ -8,8 +8,8 @@ namespace krv {
 
 namespace {
 
-// "own = outer": the first reads only the subquery's rows, the second only those around it. A column
-// of the first one's type holds its values as they are.
+// Whether "own = outer" correlates the subquery: `own` reads only its rows, and `outer` only those
+// around it. A column of `own`'s type must hold its values unchanged.
 bool IsCorrelation(TKRVExprNode& own, TKRVExprNode& outer) {
   if (own.IsFixed() || own.GetOuterDepth() > 0 || !TKRVExpression::IsRepeatable(own)) return false;
   if (!outer.IsFixed() || outer.GetOuterDepth() == 0 || !TKRVExpression::IsRepeatable(outer))

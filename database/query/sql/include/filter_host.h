@@ -1,5 +1,4 @@
-// What the filter of a data set may ask of its database: LASTAUTOINC, but no subquery
-// (FilterWithSubquery).
+// The context of a data set's filter: it offers LASTAUTOINC, but no subquery (FilterWithSubquery).
 #pragma once
 
 #include "expression_host.h"
@@ -7,7 +6,8 @@
 
 namespace krv {
 
-// It outlives the expressions that were parsed with it, and the context outlives it.
+// The host must outlive the expressions that were parsed with it, and `context` must outlive the
+// host.
 class TKRVFilterHost final : public TKRVExpressionHost {
  public:
   explicit TKRVFilterHost(TKRVSQLContext& context) : tables_(context) {}

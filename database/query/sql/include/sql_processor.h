@@ -29,26 +29,26 @@ class TKRVSQLProcessor {
   TKRVSQLParams Params;
   bool RequestLive = false;  // a SELECT over one table may give the table itself, to be edited
 
-  // Tables stay open from one call to the next, which saves a script that runs often most of its time.
-  // Meanwhile nobody else can delete or restructure them.
+  // Keeps tables open from one call to the next, which saves most of the time of a short script
+  // that runs often. Meanwhile other users can't delete or restructure these tables.
   bool KeepsTables = false;
 
-  // Parses the whole script, so that an error anywhere in it leaves everything as it was, and then
-  // executes its statements in order. An error ends the script there. Returns the rows of the last
-  // statement, before the first one, or null; they stay until the next call.
+  // Parses the whole script first, so that a syntax error anywhere in it leaves everything as it
+  // was. Then executes its statements in order, up to the first error. Returns the rows of the last
+  // statement, before the first one, or null. They stay until the next call.
   TKRVLocalCursor* ExecQuery();
 
-  // Of the last call.
-  void RefreshRows();  // where they can be edited, the statement's condition is worked out anew
+  // The following concern the last call.
+  void RefreshRows();  // rows that can be edited: evaluates the statement's condition anew
   void CloseRows();
 
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
   int32_t LastLine() const { return lastLine_; }  // of the last statement begun, 0 without one
-  // What the statements that ran have passed over: a sentence for each column definition with words
-  // that have no effect.
+  // Notes on words without effect in the executed statements: a sentence for each column definition
+  // that has such words.
   const std::vector<std::string>& Notes() const { return notes_; }
   bool ResultReadOnly() const { return resultReadOnly_; }
-  // The rows of the last statement are those of a table into which it has copied them.
+  // Whether the rows of the last statement are those of a table into which it has copied them.
   bool IsResultStored() const { return isResultStored_; }
 
  private:
