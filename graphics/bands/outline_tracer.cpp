@@ -9,7 +9,7 @@ namespace {
 
 enum Mark : uint8_t { kClear, kOpaque, kOpaqueAndPassed };
 
-// In the order of left turns.
+// Each is a left turn from the one before.
 enum Direction { kUp, kLeft, kDown, kRight };
 constexpr int kStepX[] = {0, -1, 0, 1}, kStepY[] = {-1, 0, 1, 0};
 
