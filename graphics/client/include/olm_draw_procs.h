@@ -43,7 +43,7 @@ struct DrawProcs {
   void (*SetLineDash)(COLMPort* port, float phase, int32_t count, const float* dashes);
   void (*SetLineCap)(COLMPort* port, int32_t cap);
 
-  // These three are for raster ports.
+  // The next three procs are for raster ports only.
   void (*GRestoreAll)(COLMPort* port);
   void (*InitClip)(COLMPort* port);
   void (*SetMatrix)(COLMPort* port, const OLMMatrix* matrix);
