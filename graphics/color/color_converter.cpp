@@ -57,7 +57,8 @@ int ColorantIndex(const ColorSpace& space, const String& colorant) {
   return found == names.end() ? -1 : static_cast<int>(found - names.begin());
 }
 
-// Between a value of colour component c, and its level from 0 to 1 within the component's range.
+// These two convert a value of colour component c to its level, from 0 to 1 within the component's
+// range, and back.
 float ToLevel(const ColorSpace& space, int c, float value) {
   if (space.GetRange().empty()) return value;
   const float* range = &space.GetRange()[2 * static_cast<size_t>(c + space.HasAlpha())];
@@ -374,7 +375,7 @@ void ColorConverter::Route::ConvertPixels(Row row, uint8_t* out) {
     row = {mixedRow.data(), static_cast<size_t>(components), row.count};
   }
   if (transform || formulas) {
-    // Straight into the output, unless that is one channel of the destination.
+    // Convert straight into the output, unless that is only one channel of the destination.
     const bool isWhole = output == destination;
     const size_t bytes =
         isWhole ? OutputBytes() : static_cast<size_t>(destination->NumColorComponents());

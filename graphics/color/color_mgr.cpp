@@ -12,7 +12,7 @@ namespace {
 
 constinit ColorMgr* manager = nullptr;
 
-// From the source to a profile of the engine.
+// Makes the transform from a source profile to a profile of the engine.
 OLMTEQTransform TransformInto(const ColorProfile& source, const OLMTEQProfile& destination) {
   if (!source.IsOPP())
     return MakeColorTransform(source.GetProfileRef(), destination, source.GetIntent(),

@@ -184,8 +184,8 @@ Ref<ColorSpace> ColorSpace::NewDeviceN2(std::span<const char* const> names,
   return space;
 }
 
-// An entry is the base's components, or a filler and three of them. kAlphaLast says on which side
-// the alpha or the filler lies, kReversed turns the whole entry round.
+// An entry of the table has the base's components, or three of them and a padding byte. The alpha
+// or the padding comes first, or with kAlphaLast last; kReversed then reverses the whole entry.
 Ref<ColorSpace> ColorSpace::NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
                                        int entryBytes, uint32_t encoding) {
   Require(base && base->GetFamily() != ColorFamily::Indexed,
@@ -332,7 +332,7 @@ std::span<const float> ColorSpace::TintTable() const {
       tint_->Evaluate(&tint, color);
       continue;
     }
-    // From no ink to the full colour: white is 1, the lightness of Lab 100, all else 0.
+    // Interpolate from no ink to the full colour: white is 1, the lightness of Lab 100, all else 0.
     for (int c = 0; c < count; ++c) {
       const bool light =
           base_->GetFamily() == ColorFamily::Lab ? c == 0 : IsAdditive(base_->GetFamily());

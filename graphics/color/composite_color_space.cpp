@@ -90,7 +90,7 @@ Ref<ColorProfile> MakeInkProfile(std::span<const Ref<ColorSpace>> spaces) {
   return profile;
 }
 
-// Each space once and without its alpha, a space that is no Separation first.
+// Returns each space once and without its alpha. A space that is no Separation comes first.
 Vector<Ref<ColorSpace>> Arranged(std::span<const Ref<ColorSpace>> given) {
   Vector<Ref<ColorSpace>> spaces;
   for (const Ref<ColorSpace>& member : given) {

@@ -120,7 +120,7 @@ void ConvertDeviceColor(ColorFamily from, ColorFamily to, const float* in, float
 
 namespace {
 
-// Between linear light and the bytes of RGB, without a power for each pixel.
+// Convert between linear light and the bytes of RGB, without computing a power for each pixel.
 class GammaTables {
  public:
   static const GammaTables& Get() {
@@ -207,7 +207,7 @@ struct LabToRgbBytes {
 };
 struct CmykToGray {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    // In 65536ths, the weights that single colours have.
+    // The weights of ConvertDeviceColor, in 65536ths.
     const int gray = (255 << 16) - 19661 * s[0] - 38666 * s[1] - 7209 * s[2] - (s[3] << 16);
     *d = static_cast<uint8_t>((std::max(gray, 0) + 0x8000) >> 16);
   }

@@ -48,8 +48,8 @@ class XFormCache {
 
 class ColorMgr : public Allocated {
  public:
-  // For the families Gray to Lab; null removes it. OLMInternalException for other families, and for
-  // a profile of another.
+  // Sets the stand-in profile of one of the families Gray to Lab; null removes it.
+  // OLMInternalException for other families, and for a profile of another family.
   void SetUncalProfile(ColorFamily family, Ref<ColorProfile> profile);
   const Ref<ColorProfile>& GetUncalProfile(ColorFamily family) const;
   UncalPolicy SetUncalProfilePolicy(UncalPolicy policy) {

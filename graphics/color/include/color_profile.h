@@ -59,10 +59,11 @@ class ColorProfile : public OLMObject {
   const OLMTEQTransform& GetTEQTrans(int32_t intent) const;  // from XYZ; empty if it was set so
   void SetSrcTEQTrans(OLMTEQTransform transform) { source_ = std::move(transform); }
   void SetTEQTrans(int32_t intent, OLMTEQTransform transform);
-  // From XYZ through the first profile to the second; kept as the transform of the intent.
+  // The transform from XYZ through the first profile to the second. It is kept as that of the
+  // intent.
   const OLMTEQTransform& GetSimulationTransform(int32_t intent);
-  // Between XYZ and `device`, with this profile's black-point mode. `extra`, unless it is empty,
-  // joins on the device's side.
+  // Makes a transform between XYZ and `device`, with this profile's black-point mode. `extra`,
+  // unless it is empty, is appended on the device's side.
   OLMTEQTransform MakeXYZTransform(const OLMTEQProfile& device, const OLMTEQTransform& extra,
                                    bool toDevice, int32_t intent) const;
 

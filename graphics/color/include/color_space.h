@@ -35,7 +35,7 @@ class ColorSpace : public OLMObject {
                                     Ref<Function> tint, Ref<ColorSpaceList> list, bool alpha);
   static Ref<ColorSpace> NewDeviceN2(std::span<const char* const> names, Ref<ColorProfile> profile,
                                      Ref<ColorSpaceList> list, bool alpha);
-  // Without a table the space only describes: converting its colours throws.
+  // `table` may be null: such a space only describes colours, and converting them throws.
   static Ref<ColorSpace> NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
                                     int entryBytes, uint32_t encoding);
 
