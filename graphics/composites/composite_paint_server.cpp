@@ -11,7 +11,7 @@
 namespace olm {
 namespace {
 
-// Of images or paints.
+// The composite space of images or paints.
 template <typename Member>
 Ref<ColorSpace> CompositeColorSpaceOf(std::span<const Ref<Member>> members) {
   Vector<Ref<ColorSpace>> spaces;
@@ -61,7 +61,7 @@ class RasterCompositePaintServer : public RasterPaintServer {
       reach = reach.IsEmpty() ? member.area : UnionRect(reach, member.area);
       const auto width = static_cast<size_t>(member.area.right - member.area.left);
       member.planeBytes = width + RowRequest::kSlack;
-      // An alpha, a mask, and the colour with its spare bytes.
+      // A plane for the alpha, one for the mask, and those of the colour with its spare bytes.
       const auto planes = static_cast<size_t>(own.deviceSpace->NumComponents()) + 5;
       member.buffer.resize(member.planeBytes * planes);
     }

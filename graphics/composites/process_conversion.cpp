@@ -65,7 +65,8 @@ bool HasPlainBytes(const ImageObj& image) {
          image.Decode().empty() && image.Matte().empty() && !image.GetChromaKey();
 }
 
-// Indexed images go together when they differ in their palettes only.
+// Whether the images can be converted pixel by pixel to one image. Indexed images may differ in
+// their palettes only.
 bool GoTogether(const ImagePaintServer& first, const ImagePaintServer& other) {
   const ImageObj &a = *first.Image(), &b = *other.Image();
   const int entries = a.GetColorSpace()->IndexedEntries();

@@ -10,11 +10,11 @@ namespace olm {
 
 class CompositePaintServer : public PaintServer {
  public:
-  // Of images, which together have each component of their composite space once, and all or none of
-  // which have an alpha; that of the first counts. OLMInternalException otherwise.
+  // A composite of images, which together have each component of their composite space once, and
+  // all or none of which have an alpha; that of the first counts. OLMInternalException otherwise.
   CompositePaintServer(std::span<const Ref<ImageObj>> images, const FloatMatrix& matrix);
-  // Of paints, in a space of MakeCompositeColorSpace. It has no raster server: ports paint the
-  // members one over the other, and clients convert it (process_conversion.h).
+  // A composite of paints, in a space of MakeCompositeColorSpace. It has no raster server: ports
+  // paint the members one over the other, and clients convert it (process_conversion.h).
   CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space);
 
   // Adds a paint to a composite of paints. OLMInternalException for a paint with alpha, for a
