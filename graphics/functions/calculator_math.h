@@ -22,7 +22,7 @@ inline double BeforeTruncation(int32_t code, double x) {
 
 inline double SineOf(double degrees) { return std::sin(degrees * kRadiansPerDegree); }
 inline double CosineOf(double degrees) { return std::cos(degrees * kRadiansPerDegree); }
-// From 0 to 360 degrees.
+// The angle of a quotient, from 0 to 360 degrees.
 inline double AngleOf(double numerator, double denominator) {
   const double degrees = std::atan2(numerator, denominator) / kRadiansPerDegree;
   return degrees < 0 ? degrees + 360 : degrees;

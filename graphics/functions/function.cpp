@@ -20,7 +20,7 @@ void PutIntoWords(const float* values, int count, float least, float scale, uint
   }
 }
 
-// A number of inputs or of outputs.
+// Checks a number of inputs or outputs.
 size_t Checked(uint32_t values) {
   constexpr uint32_t kMostValues = 0xFFFF;
   if (values == 0 || values > kMostValues)

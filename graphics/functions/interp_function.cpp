@@ -28,7 +28,7 @@ struct Channel {
   }
 };
 
-// All outputs of pixels of four bytes at once, for the exponent 1. Other bytes of the words keep
+// Writes all outputs of four-byte pixels at once, for the exponent 1. Other bytes of the words keep
 // their values.
 template <int kOutputs>
 void InterpolateWords(double start, double step, int count, const Channel* given, uint8_t* pixels) {
@@ -100,7 +100,7 @@ void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step
   }
 }
 
-// One output after the other. False where the power is undefined.
+// Writes one output after the other. False if the power is undefined somewhere.
 bool InterpFunction::PutOutputs(const FunctionRun& run, double start, double step) const {
   float powers[FunctionRun::kStretch], values[FunctionRun::kStretch];
   const int count = Powers(start, step, {powers, static_cast<size_t>(run.count)});

@@ -65,7 +65,7 @@ struct FunctionRun {
 
 // The inputs of a row of device pixels, for functions of two inputs.
 struct FunctionRow {
-  // From the point (x, y) on, under a matrix from the device to the inputs.
+  // The row begins at the device point (x, y). `matrix` leads from the device to the inputs.
   FunctionRow(double x, double y, const FloatMatrix& matrix);
 
   void Skip(int pixels) {
@@ -82,7 +82,8 @@ struct FunctionRow {
 // Makes colours of another space for a shading that is converted.
 class ConstBlender {
  public:
-  // From a colour of GetInputCount() components, or else from the function's input.
+  // Converts a colour of GetInputCount() components, or with TakesFunctionInput() the function's
+  // input.
   virtual void Blend(const float* in, float* out) = 0;
   virtual bool TakesFunctionInput() const { return false; }
   virtual int GetInputCount() const = 0;
@@ -103,14 +104,14 @@ class Function : public OLMObject {
   // Inputs are clamped to the domain, outputs to the range.
   virtual FunctionError Evaluate(const float* in, float* out) const = 0;
 
-  // Along the first input: start, start + step, and so on.
+  // Evaluates a run along the first input, at start, start + step, and so on.
   virtual void EvaluateRun(const FunctionRun& run, float start, float step) const;
   // Writes one pixel: the colour that a shading which ends at `x` has beyond its end. At an end of
   // the domain, even a stitched piece of no width counts.
   virtual void EvaluateEnd(const FunctionRun& pixel, float x) const { EvaluateRun(pixel, x, 1); }
   // How many even steps between two inputs sample the function finely enough.
   virtual double StepsBetween(float /*from*/, float /*to*/) const { return kUsualSteps; }
-  // For functions of two inputs, along a row that lies in the domain.
+  // Evaluates a function of two inputs along a row that lies in the domain.
   virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
 
   // This function followed by the blender, whose colours lie in `range` (pairs), as a table of

@@ -7,9 +7,9 @@ namespace olm {
 
 class StitchFunction : public Function {
  public:
-  // For k functions, k - 1 bounds and k encode pairs (null: 0 to 1). HVNException when there are no
-  // functions, or their domains or ranges don't fit; OLMInternalException for missing bounds, for
-  // functions with other numbers of inputs or outputs, and for those that nest without end.
+  // Takes k functions, k - 1 bounds and k encode pairs (null: 0 to 1). HVNException when there are
+  // no functions, or their domains or ranges don't fit; OLMInternalException for missing bounds,
+  // for functions with other numbers of inputs or outputs, and for those that nest without end.
   StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list, const float* bounds,
                  const float* encode);
 
