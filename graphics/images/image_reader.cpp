@@ -29,7 +29,7 @@ constexpr int kStretch = 256;
 int32_t PlaceLine(const SampleLine& line, int first, int count, int32_t rowBytes,
                   int32_t pixelBytes, int32_t* __restrict places) {
   constexpr int kShift = SampleLine::kFractionBits;
-  // Without a sign, which shifts would have to repeat: no position is negative.
+  // Unsigned, since no position is negative: shifts needn't extend the sign.
   const auto dx = static_cast<uint64_t>(line.dx), dy = static_cast<uint64_t>(line.dy);
   auto x = static_cast<uint64_t>(line.x + first * line.dx),
        y = static_cast<uint64_t>(line.y + first * line.dy);

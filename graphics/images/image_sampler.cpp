@@ -82,7 +82,7 @@ const uint8_t* ImageSampler::RowPart(int y, int x, int count) {
   return pixels_.data();
 }
 
-// With room for a last pixel that is stored as a whole word.
+// Allocates the row, with room for a last pixel that is stored as a whole word.
 void ImageSampler::MakeRoom() {
   if (pixels_.empty()) pixels_.resize(static_cast<size_t>((band_.right - band_.left) * bytes_ + 4));
 }
