@@ -18,7 +18,7 @@ namespace {
 
 constexpr int32_t kVersion = 0x00040812;
 
-// In the order in which they are registered.
+// The interfaces of each source file, in the order in which they are registered.
 constexpr InterfacesOfFile* kFiles[] = {
     ColorProfileInterfaces,  ColorSpaceInterfaces,   DisplayListPortInterfaces,
     DataSourceInterfaces,    FunctionInterfaces,     HalftoneInterfaces,
