@@ -28,9 +28,9 @@ struct ImageLayout {
 
 class ImageObj : public OLMObject {
  public:
-  // With pixels of its own, or over a client's buffer. A layout that doesn't fit the colour space,
-  // or a missing buffer, throws OLMBadParamException. Pixels of its own are not cleared. With the
-  // highest bit set in the layout's row bytes the buffer may be empty.
+  // An image with pixels of its own, or over a client's buffer. A layout that doesn't fit the
+  // colour space, or a missing buffer, throws OLMBadParamException. Pixels of its own are not
+  // cleared. With the highest bit set in the layout's row bytes the buffer may be empty.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout);
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels);
   // Allocates pixels for `held` only, a part of the bounds. The others must not be accessed.

@@ -39,7 +39,8 @@ class PaintServer : public OLMObject {
   static constexpr RectF kUnbounded{-2147483392.0f, -2147483392.0f, 2147483392.0f, 2147483392.0f};
   // The bounds of a shading without limits, in its own units.
   static constexpr RectF kEndless{-FLT_MAX, -FLT_MAX, FLT_MAX, FLT_MAX};
-  // As far as GetBoundingBox looks for shadings and for cells that are repeated or stand alone.
+  // GetBoundingBox reports shadings, the cells of patterns and images that extend only within this
+  // area.
   static constexpr RectF kEverywhere{-4000000, -4000000, 4000000, 4000000};
 
   PaintServer(PaintKind kind, Ref<ColorSpace> space, const FloatMatrix& matrix = {},
@@ -60,7 +61,7 @@ class PaintServer : public OLMObject {
   // The part of `rect` that the paint can reach; all zeros for none. For shadings, both are in the
   // shading's own space; for other paints, in the space that their matrix leads to.
   RectF GetBoundingBox(const RectF& rect) const;
-  // The same in the space that the matrix leads to, for every paint, however far away.
+  // The same, but for all paints in the space that their matrix leads to, and without a limit.
   RectF GetReach(const RectF& rect) const;
   virtual const Ref<ColorSpace>& GetColorSpace() const { return space_; }  // null for masks
 

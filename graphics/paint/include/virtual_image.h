@@ -1,4 +1,4 @@
-// Where the pixels of a virtual image come from: a client that hands them over tile by tile.
+// The source of a virtual image's pixels: a client that delivers them tile by tile.
 #pragma once
 
 #include "olm_object.h"
