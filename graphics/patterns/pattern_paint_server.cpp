@@ -64,7 +64,7 @@ PatternPaintServer::PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix
     tiling_.steps = {};
     return;
   }
-  // As floats the smallest quotients would be 0.
+  // Computed in doubles: as floats, the smallest quotients would be 0.
   const double width = double{cellBounds.right} - cellBounds.left,
                height = double{cellBounds.bottom} - cellBounds.top;
   const double across = std::ceil(width / std::abs(tiling_.steps.x)),

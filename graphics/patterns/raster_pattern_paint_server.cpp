@@ -125,7 +125,7 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   if (pattern_.HasSteps()) return PrepareTiling(matrix, device, context);
 
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
-  // Beside a single cell a colour paints nothing, and a mask has its backdrop.
+  // Outside a single cell, a colour paints nothing, and a mask has the value of its backdrop.
   const Rect32 cell = RoundOutward(toDevice.TransformRectBounds(pattern_.CellBounds()));
   Rect16 area, reach;
   IntersectRect(ToRect16(cell), device, area);
@@ -453,7 +453,7 @@ PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, boo
           .asAlpha = asAlpha_};
 }
 
-// Of tiles on whole pixels there are up to two widths and two heights. They are drawn into one raster:
+// Tiles on whole pixels have up to two widths and two heights. All sizes are drawn into one raster:
 // the smaller ones left and on top.
 void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid,
                                                  const Rect16& band, const PaintContext& context) {
@@ -568,7 +568,7 @@ void RasterPatternPaintServer::PaintRow(const RowRequest& request, RowResult& re
   result.color = request.mask;
 }
 
-// Beside the raster the mask has its backdrop.
+// Outside the raster, the mask's value is that of its backdrop.
 void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request, RowResult& result) const {
   const Rect16& drawn = raster_.bounds;
   const int first = std::max<int>(request.x, drawn.left);

@@ -78,8 +78,8 @@ class RasterPatternPaintServer : public RasterPaintServer {
   Ref<ColorSpace> deviceSpace_;  // that it was chosen for
   Ref<CTransfer> transfer_;      // of the port that is painted on; null for a mask
 
-  // From Prepare to Finish.
-  std::optional<uint64_t> content_;  // the digest of what the cell shows, if that can be told
+  // These are set from Prepare to Finish.
+  std::optional<uint64_t> content_;  // the digest of the cell's content; none if it can't be cached
   Ref<ImageObj> image_;              // in direct mode
   PixelRows raster_;                 // its pixels
   std::optional<Tiler> tiler_;

@@ -14,7 +14,8 @@ namespace olm {
 
 class StepMap {
  public:
-  // Of a grid whose first step lies near the origin. Pixel (x, y) of the device is (x - dx, y - dy) there.
+  // `grid` has its first step near the origin. Pixel (x, y) of the device is (x - dx, y - dy)
+  // there.
   StepMap(const TileGrid& grid, int dx, int dy)
       : grid_(grid),
         dx_(dx),
@@ -27,16 +28,16 @@ class StepMap {
   // The area to draw. Empty if it is larger than a device.
   Rect16 Bounds() const;
 
-  // Of an upright grid: a stretch of the device's columns, or rows, shows those from `from` on, counted
-  // from the first of the bounds.
+  // For upright grids: a stretch of the device's columns, or rows, shows those from `from` on,
+  // counted from the first of the bounds.
   struct Piece {
     int start, end, from;
   };
   Vector<Piece> Columns(int first, int end) const;
   Vector<Piece> Rows(int first, int end) const;
 
-  // Of any grid: calls visit(i, length, column, row) for the stretches of a row of the device from (x, y)
-  // on. Each begins with its pixel i, which shows the one at (column, row).
+  // For any grid: calls visit(i, length, column, row) for the stretches of a row of the device from
+  // (x, y) on. Each begins with its pixel i, which shows the one at (column, row).
   template <typename Visit>
   void ForRow(int x, int y, int count, Visit visit) const {
     const TileGrid::Place start = grid_.PlaceOf(x - dx_ + 0.5, y - dy_ + 0.5);

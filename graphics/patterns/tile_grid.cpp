@@ -200,7 +200,7 @@ namespace {
 
 constexpr double kSliver = 0x1p-6;  // of a pixel, that a cell may reach beyond its step unseen
 
-// Where a rectangle lies on one axis of the device, which an upright matrix leads to.
+// The place of a rectangle along one axis of the device, under an upright matrix.
 PixelTiles::Stretch Mapped(double perX, double perY, double offset, const Rect<double>& rect) {
   const auto [lowX, highX] = std::minmax({perX * rect.left, perX * rect.right});
   const auto [lowY, highY] = std::minmax({perY * rect.top, perY * rect.bottom});

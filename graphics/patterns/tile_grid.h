@@ -177,13 +177,13 @@ class PixelTiles {
     }
   };
 
-  // Of a grid that is upright. The steps begin in a corner of the cell.
+  // `grid` must be upright. The steps begin in a corner of the cell.
   PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps);
 
   const Axis& Columns() const { return columns_; }
   const Axis& Rows() const { return rows_; }
   bool AreTurnedByQuarter() const { return toDevice_.a == 0 && toDevice_.d == 0; }
-  // To the device, for the tile that takes these pixels.
+  // The matrix to the device for the tile that takes these pixels.
   FloatMatrix MatrixOf(const Rect32& pixels) const;
   // The place of a cell on the device, for the tile that takes these pixels. Edges that nearly lie
   // on whole pixels are snapped to them: beyond, a rounding error would paint pixels of the next

@@ -32,9 +32,10 @@ class TileLayers {
  private:
   static constexpr int kSide = TileEdges::kSide, kSamples = kSide * kSide;  // of a pixel
   static constexpr uint32_t kAllSamples = (1u << kSamples) - 1;
-  // Of a part of a pixel: its shape, its alpha, and its colour, premultiplied by that.
+  // The shape, the alpha and the premultiplied colour of a pixel or a part of it.
   using Values = std::array<float, 2 + kMaxComponents>;
-  // Of the samples of a pixel, in levels. Colours are premultiplied by the levels of alpha.
+  // The same, summed over the samples of a pixel, in levels from 0 to 255. Colours are multiplied
+  // by the levels of alpha.
   using Sums = std::array<uint32_t, 2 + kMaxComponents>;
   struct SharedPixel {
     uint8_t* pixel;

@@ -11,10 +11,10 @@ namespace olm {
 class Tiler {
  public:
   using Piece = StepMap::Piece;
-  // Of tiles that lie in columns and rows.
+  // For tiles that lie in columns and rows.
   Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns, Vector<Piece> rows,
         const Rect16& band);
-  // Of any others. The cell holds the map's bounds.
+  // For all other tiles. The cell holds the map's bounds.
   Tiler(std::shared_ptr<const DrawnCell> cell, const StepMap& map, const Rect16& band);
 
   const PixelFormat& Format() const { return cell_->pixels.format; }
