@@ -191,7 +191,7 @@ void NonSeparable(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_
   }
 }
 
-// All that a mode is, with its function for each kind of colour; null: as Normal.
+// A blend mode, with its function for each kind of colour. Null: it paints as Normal.
 struct ModeRow {
   BlendMode mode;
   BlendProc *additive, *cmyk;

@@ -45,7 +45,8 @@ constexpr DitherCell k256Colors = {{0x18, 0x0B, 0x15, 0x08}, {0x02, 0x12, 0x05, 
 // How many sums each of 16 levels takes, plus one.
 constexpr int kSixteenWidths[16] = {9, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 130};
 
-// For each sum the index of its run; the last run takes what is left.
+// Divides the sums into runs of these widths, each shorter by `less`, and gives each sum the index
+// of its run. The last run takes the rest.
 template <size_t kCount>
 std::array<uint8_t, 256> SpreadLevels(const int (&widths)[kCount], int less) {
   std::array<uint8_t, 256> levels;

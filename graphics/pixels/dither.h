@@ -12,10 +12,10 @@ namespace olm {
 // Thresholds of 8 rows and 4 columns.
 using DitherCell = uint8_t[8][4];
 
-// For gray levels of up to 4 bits and for palettes. Null: not dithered. Of 1-bit gray there are a
-// dispersed cell for low resolutions and two clustered ones.
+// The dither matrix for gray of up to 4 bits, or for a palette; null for formats that aren't
+// dithered. 1-bit gray has a dispersed matrix for low resolutions and two clustered ones.
 const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolution);
-// For grays on a device with a palette.
+// The dither matrix for grays on a device with a palette.
 const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format);
 
 // Components of 16-bit pixels, already raised by a threshold of their own.

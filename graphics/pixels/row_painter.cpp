@@ -76,7 +76,7 @@ ShapeWeights WeighShape(ShapeInputs inputs) {
           weight((255 - shape) * present * 256)};
 }
 
-// One component of a pixel from its three colours.
+// Mixes one component of a pixel from its three colours.
 uint8_t MixByShares(const ShapeWeights& weights, const GammaTable* gamma, uint8_t source,
                     uint8_t back, uint8_t old) {
   constexpr uint32_t kOne = ShapeWeights::kOne;
@@ -217,7 +217,7 @@ Numbers Divide(const Numbers& a, const Numbers& b) {
                                  Numbers);
 }
 
-// Where all alphas are 0 or 255 there is nothing to do.
+// Removes the backdrop from a block of pixels. If all alphas are 0 or 255, there is nothing to do.
 template <bool kReversed>
 void RemoveFromBlock(uint8_t* group, const uint8_t* backdrop, const uint8_t* backdropAlpha) {
   Words own, below;

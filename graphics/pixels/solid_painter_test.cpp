@@ -34,7 +34,7 @@ struct Canvas : PixelRows {
   Bytes bytes;
 };
 
-// One row with a part covered, a full stretch and another part; then the same again.
+// Two equal rows: a pixel covered in part, a full stretch, and another pixel in part.
 RunRef EdgedRun() {
   const CoverageEntry row[] = {{1, 128, 255}, {10, 64, 0}};
   CoverageRunBuilder builder(0);
@@ -190,7 +190,7 @@ TEST(SolidPainter, InvertingTwiceRestores) {
     painter.InvertRun(canvas, canvas.bounds, *run);
     EXPECT_EQ(canvas.bytes, Canvas(format, {0, 0, 5, 2}, 77).bytes);
   }
-  // Black turns only the black of CMYK round.
+  // Black inverts only the black of CMYK.
   const uint8_t black[4] = {0, 0, 0, 255};
   const PixelFormat cmyk{.family = ColorFamily::CMYK, .components = 4, .bitsPerPixel = 32};
   Canvas canvas(cmyk, {0, 0, 1, 1}, 77);

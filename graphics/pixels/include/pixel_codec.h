@@ -10,7 +10,7 @@
 
 namespace olm {
 
-// Where in the dither cell a stretch begins. Only the low bits count.
+// The place in the dither matrix where a stretch begins. Only the low bits count.
 struct DitherPhase {
   int column = 0, row = 0;
   bool on = true;  // only 16-bit pixels and rows of a palette's colours can go without
@@ -63,7 +63,7 @@ class PixelCodec : public Allocated {
 class Brush {
  public:
   Brush() = default;
-  // Of 8 by 8 pixels, pixelAt(column, row), counted from the corner of the device.
+  // Has 8 by 8 pixels, pixelAt(column, row), counted from the corner of the device.
   template <typename PixelAt>
   explicit Brush(PixelAt pixelAt) {
     for (int y = 0; y < 8; ++y)

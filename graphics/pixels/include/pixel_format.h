@@ -46,7 +46,7 @@ struct PixelRows {
     return {base, static_cast<size_t>(bounds.bottom - bounds.top) * rowBytes};
   }
   uint8_t* Row(int y) const { return base + static_cast<size_t>(y - bounds.top) * rowBytes; }
-  // Of pixels of whole bytes.
+  // For formats whose pixels have whole bytes.
   uint8_t* Pixel(int x, int y) const {
     return Row(y) + (x - bounds.left) * (format.bitsPerPixel / 8);
   }

@@ -9,7 +9,7 @@
 namespace olm {
 
 // In order a pixel is: shape, alpha or spare byte, colour. kAlphaLast puts the colour first,
-// kReversed turns the whole pixel round.
+// kReversed reverses the whole pixel.
 struct PixelLayout {
   int bytes = 0;  // of a pixel; 0: components don't have bytes of their own
   int8_t component[kMaxComponents] = {};

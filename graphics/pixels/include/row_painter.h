@@ -31,7 +31,7 @@ struct RowRules {
   bool overprint = false;             // components without ink show what is below
   const uint8_t* paints = nullptr;    // which have ink; see OverprintRow
   const GammaTable* gamma = nullptr;  // mix in linear light
-  // Of the transparency group that the device belongs to.
+  // The flags of the transparency group that the device belongs to.
   bool isolated = true;
   bool knockout = false;
 };

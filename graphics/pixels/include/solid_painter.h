@@ -1,4 +1,5 @@
-// One colour on pixels whose components have bytes of their own: the way of almost every fill.
+// Paints one colour on pixels whose components have bytes of their own. Almost every fill goes this
+// way.
 //
 // Pixels that are covered in part are mixed with the colour by their coverage and the constant
 // alpha. On pixels with an alpha, the colour's weight is its share of the new alpha.
