@@ -45,7 +45,7 @@ class FlatImage {
   SurfacePixels Mask() {  // black where there is a colour
     return {mask_.data(), size_t(width_), width_, height_, 8, DefaultColorTable(1)};
   }
-  // The same as rectangles, when the image is stretched over `to`.
+  // The pixels with a colour as rectangles, when the image is stretched over `to`.
   Vector<SurfaceRect> RunToRegion(const SurfaceRect& to) const;
 
  private:
@@ -96,7 +96,7 @@ void FlatImage::KeepBlackOnly() {
 }
 
 Vector<SurfaceRect> FlatImage::RunToRegion(const SurfaceRect& to) const {
-  // Where the edge before a source pixel comes to lie, as the stretch samples at centres.
+  // The place of the edge before a source pixel: the stretch samples at centres.
   const auto edge = [](int from, int until, int index, int size) {
     const int64_t length = std::abs(int64_t{until} - from);
     const int64_t offset = (2 * index * length + size - 1) / (2 * int64_t{size});
