@@ -51,7 +51,7 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
       const double first = formula.At(done) + 0.5;
       if (std::abs(first) < AxialSteps::kFarthest) {
         const int32_t base = static_cast<int32_t>(first * AxialSteps::kUnit);
-        // From the border of two entries, of the fractions in the upper half of a word.
+        // The distance from the border of two entries: the fraction, in the upper half of a word.
         const auto distance = [&](int i) {
           return (static_cast<uint32_t>(base + steps.offsets[i]) + below) << 16;
         };

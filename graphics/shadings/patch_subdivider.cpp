@@ -200,7 +200,7 @@ class PatchSubdivider {
   Rect16 area_;
   Mesh triangles_;
 
-  // Of the present patch.
+  // These belong to the present patch.
   float number_ = 0;
   int leastDepth_ = 0;
 };

@@ -138,7 +138,7 @@ void CopyRows(PixelTable table, const TableIndexes& indexes, uint8_t* pixels, si
   CopyRows<CopyWordsNear<Words256>>(table, indexes, pixels, rowBytes);
 }
 
-// Every row gets the same words, or one word each.
+// Writes the same words into every row, or with kOneEach one repeated word into each.
 template <bool kOneEach>
 void PutWords(const uint8_t* from, uint32_t keptBits, const PixelBlock& to) {
   const auto [first, rowBytes, width, rows] = to;

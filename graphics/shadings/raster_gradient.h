@@ -90,8 +90,8 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
             pixels, static_cast<size_t>(area.width) * Pixel().bytes};
   }
   const RampRange& Range() const { return range_; }
-  // For SetUpPainting. `step` is how far positions of neighbouring pixels are apart, `inside` how far they
-  // are from those of the pixels' corners.
+  // To be called by SetUpPainting. `step` is how far positions of neighbouring pixels are apart,
+  // `inside` how far they are from those of the pixels' corners.
   void SetRange(double step, double inside);
   template <typename Formula>
   void FindBy(const Formula& formula, const EntryArea& area) const {

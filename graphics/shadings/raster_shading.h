@@ -49,7 +49,8 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void BuildColorRamp(float t0, float t1, const RampEnds& ends, const PaintContext& context,
                       ChannelMask& channels);
   void SetRamp(ColorRamp ramp);
-  // A row of ramp entries, where Ramp().Entries() is outside the shading.
+  // Paints a row by the indexes of its ramp entries, of which Ramp().Entries() is outside the
+  // shading.
   void PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside, ShadedRow& row) const;
   // Fills a row with the background, or with holes, before some of its pixels are painted.
   void Clear(ShadedRow& row) const;

@@ -142,7 +142,7 @@ int TriangleScanner::FindSpans(const Triangle& triangle, int x, int y, int count
   const double first = std::floor(left.x), end = std::floor(right.x) + 1;
   if (first >= x + count || end <= x) return 0;
 
-  // In the middle of what the triangle has of the outermost pixels.
+  // The middles of the parts that the triangle has of the outermost pixels.
   const double farthestLeft = (left.x + std::min(first + 1, right.x)) / 2,
                farthestRight = (std::max(end - 1, left.x) + right.x) / 2;
   const Limits* limits = &limits_[static_cast<size_t>(&triangle - triangles_.data()) * fours_];

@@ -55,7 +55,7 @@ class TriangleScanner {
     bool isRight;  // of the triangle
 
     double XAt(double along) const { return x + (along - xAlong) * width; }
-    // From where it enters a row to where it is outermost there.
+    // The part of the edge from where it enters a row to where it reaches farthest out there.
     double ToFarthest() const { return isRight == (width > 0) ? perRow : 0; }
   };
   struct Triangle {

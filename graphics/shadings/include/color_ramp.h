@@ -16,7 +16,8 @@ struct ShadingPixel {
   ShadingPixel() = default;
   explicit ShadingPixel(const ColorSpace& space);
 
-  // Where functions write `count` such pixels; their first output is the first component.
+  // The run by which functions write `count` such pixels. Their first output is the first
+  // component.
   FunctionRun RunAt(uint8_t* pixels, int count) const {
     return {pixels + padded, bytes, count, decode.empty() ? nullptr : decode.data()};
   }
@@ -64,7 +65,8 @@ class ColorRamp {
   // The converter's destination has `pixel`'s leading byte.
   ColorRamp Converted(ColorConverter& converter, const ShadingPixel& pixel) const;
 
-  // Index Entries() stands for what lies outside the shading. It is all zeros until it is set.
+  // Sets the pixel for places outside the shading, whose index is Entries(). It is all zeros at
+  // first.
   void SetOutside(std::span<const uint8_t> pixel);
   PixelTable Pixels() const { return {bytes_.data(), pixel_.bytes}; }
 

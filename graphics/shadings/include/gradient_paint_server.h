@@ -31,7 +31,8 @@ class GradientPaintServer : public ShadingPaintServer {
   OLMGradient* GradientForClient();
   const GradientPlacement& Placement() const { return placement_; }
   ExtendMode GetExtendMode() const { return extendMode_; }
-  // Where it repeats, stops without width at its ends show nowhere.
+  // The ends whose colour is shown beyond them, too. A gradient that repeats has none: stops
+  // without width at its ends show nowhere.
   RampEnds ExtendedEnds() const;
 
   bool HasAlpha() const override;

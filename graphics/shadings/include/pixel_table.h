@@ -17,7 +17,7 @@ struct TableIndexes {
   int width, rows;
 };
 
-// Where pixels are painted.
+// The rectangle where pixels are painted.
 struct PixelBlock {
   uint8_t* first;
   size_t rowBytes;
