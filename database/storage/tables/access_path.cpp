@@ -35,12 +35,11 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   // Many fractions may stand for one amount.
   const bool isOneOfMany = common == BaseType::Currency && field.Type != common;
   if (FamilyOf(common) != family || isOneOfMany) return false;
-  // What is the same but for case lies together in an index that ignores it, not the other way
-  // round.
+  // Texts that differ only in case lie together only in an index that ignores case.
   if (family == Family::Text && comparison.IgnoreCase && !column.CaseInsensitive) return false;
   TKRVVariant converted = value;
   converted.SetDataType(field.Type);
-  // The order that ignores case knows that of few letters.
+  // The order that ignores case knows the case of only a few letters.
   if (comparison.IgnoreCase && converted.IsWideString() &&
       !IsTogetherInOrder(converted.GetAsWideString())) {
     return false;
@@ -49,7 +48,7 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
          converted.Compare(value) == 0;
 }
 
-// Accents and case that an index ignores may have decided the comparison.
+// The comparison may have been decided by accents or case, which the index ignores.
 TKRVKeyRelation Widen(TKRVKeyRelation relation) {
   if (relation == TKRVKeyRelation::Less) return TKRVKeyRelation::LessOrEqual;
   if (relation == TKRVKeyRelation::Greater) return TKRVKeyRelation::GreaterOrEqual;
@@ -76,7 +75,7 @@ bool IsLowerBound(TKRVKeyRelation relation) {
   return relation == TKRVKeyRelation::Greater || relation == TKRVKeyRelation::GreaterOrEqual;
 }
 
-// Of two lower bounds, or two upper ones.
+// Whether `bound` is tighter than `other`. Both are lower bounds, or both are upper ones.
 bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& other) {
   const int order = bound.Value->Compare(*other.Value);
   if (order != 0) return (order > 0) == IsLowerBound(bound.Relation);
@@ -109,7 +108,8 @@ AccessPath FindIndexRange(TKRVTableData& table, TKRVSessionID session, const TKR
     };
 
     const TKRVFieldComparison *equal = nullptr, *low = nullptr, *high = nullptr;
-    // Where neither the index nor a comparison ignores case, the bounds say what they do.
+    // Whether the bounds are equivalent to the comparison: not if the index or the comparison
+    // ignores case.
     const auto isExact = [&](const TKRVFieldComparison& comparison) {
       return !IsBaseStringType(field.Type) || !(column.CaseInsensitive || comparison.IgnoreCase);
     };

@@ -35,7 +35,7 @@ bool TKRVChangeTurn::IsOwn(TKRVLockID session) const {
   });
 }
 
-// Who has it already goes on.
+// A session that has the turn already needn't let others go first.
 bool TKRVChangeTurn::IsAnyFirst(TKRVLockID session) const {
   return line_.AreOthersFirst(session, kToChange) &&
          std::ranges::find(holders_, session, &Holder::session) == holders_.end();

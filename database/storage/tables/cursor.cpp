@@ -195,7 +195,7 @@ void TKRVCursor::TakeIndexDefs(const TKRVTableData& table) {
     if (def.IsFor(Session->SessionID)) IndexDefs.Add(def);
   ConstraintDefs = table.Constraints.Defs;
 
-  // A range is one of certain columns.
+  // A range belongs to certain columns, which another index of that name may not have.
   const auto isSame = [](const TKRVIndexColumn& a, const TKRVIndexColumn& b) {
     return EqualIgnoringCase(a.Name, b.Name) && a.Descending == b.Descending;
   };

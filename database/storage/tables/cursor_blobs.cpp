@@ -7,8 +7,8 @@
 
 namespace krv {
 
-// Calls `use`(number of the table's field) when RecordBuffer has the field as it is stored now, and
-// while nobody changes that. It may have to begin anew.
+// Calls `use`(number of the table's field) when RecordBuffer has the field as it is stored now, and while nobody
+// changes that. `use` may be called a second time, if the first attempt fails.
 void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit,
                               auto use) {
   TKRVTableData& table = Table(errors::BlobCursorClosed);
@@ -83,7 +83,7 @@ void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {
   const auto found =
       std::ranges::find(blobStreams_, stream, [](const auto& owned) { return owned.get(); });
   if (found == blobStreams_.end()) return;
-  // It leaves the list first: whoever is told of its end may ask the cursor to close it.
+  // Remove the stream from the list first: its OnEnd may ask the cursor to close it.
   const std::unique_ptr<TKRVLocalBLOBStream> closed = std::move(*found);
   blobStreams_.erase(found);
   if (closed->IsWritable()) tableData_->CloseBlob(RecordBuffer, *closed);

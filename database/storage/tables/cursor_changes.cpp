@@ -14,8 +14,9 @@ namespace krv {
 
 namespace {
 
-// Older versions have moved counters to numbers of other sites, past their own range, and gave out none from then on.
-// These go on behind the largest number that the table has inside. False when there are none.
+// Repairs autoincrement counters. Older versions have moved them to numbers of other sites, past their own range, and
+// then found no more numbers. Such a counter continues after the largest number of its range in the table. False when
+// there is none.
 bool BringCountersIntoRange(TKRVTableData& table, const TKRVLocalCursor& cursor) {
   TKRVBaseFieldManager& fields = table.Fields;
   bool wasAny = false;
@@ -184,7 +185,7 @@ void TKRVLocalCursor::Delete() {
   release();
 }
 
-// Until nobody else is editing the current record; false, with a status, when that takes too long
+// Waits until nobody else is editing the current record. Returns false, and sets the status, when that takes too long
 // or the table is a temporary one.
 bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   TKRVTableData& table = Table(errors::CursorClosed);

@@ -22,8 +22,8 @@ int64_t MaxNumber(const TKRVFieldDef& def) {
   return static_cast<int64_t>((uint64_t{1} << bits) - 1);
 }
 
-// What a counter gives out. A maximum of 0 is none where it begins above that; a minimum bounds only those
-// that count down, unless it is 0, and those that begin anew.
+// The values that a counter can draw. A maximum of 0 is ignored if the counter begins above it. A minimum applies to
+// counters that count down, unless it is 0, and to cycling ones.
 struct CountingRange {
   int64_t step, least, most;
 
@@ -39,7 +39,7 @@ struct CountingRange {
   }
   bool IsUp() const { return step > 0; }
   bool Has(int64_t value) const { return value >= least && (!IsUp() || value <= most); }
-  // Where one that cycles begins anew.
+  // Where a cycling counter restarts.
   int64_t Restart(const TKRVFieldDef& def) const {
     if (IsUp()) return def.AutoincMinValue;
     return most < MaxNumber(def) ? most : def.AutoincInitialValue + step;
@@ -108,7 +108,7 @@ void TKRVBaseFieldManager::ContinueCounter(size_t field, const TKRVBaseFieldMana
   if (!IsAdvancedAutoincType(from.Declared) || !IsAdvancedAutoincType(to.Declared)) return;
   const int64_t last = source.AutoincCounters[sourceField];
   const CountingRange before(from), now(to);
-  // One that has begun anew stands before records that it has numbered; the others are past them.
+  // A cycling counter may have restarted, and stand before values that it has drawn; others are past them.
   if (from.AutoincCycled && to.AutoincCycled && before.IsUp() == now.IsUp() && now.Has(last)) {
     AutoincCounters[field] = last;
   } else {

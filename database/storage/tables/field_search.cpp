@@ -16,8 +16,8 @@ bool FieldSearch::IsTrue() {
   return std::ranges::all_of(tests_, [&](const Test& test) {
     TKRVVariant value;
     cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
-    // A text may go on after the one that is looked for, not the other way round: also one in a BLOB or in
-    // BYTES. Other values are meant whole.
+    // With PartialKey, the field's text may continue after the wanted text, also in a BLOB or in BYTES. Other values
+    // must match whole.
     const bool mayGoOn = options_.PartialKey && test.value.IsString();
     if (mayGoOn)
       value.ReadAsText();

@@ -25,7 +25,7 @@ TKRVLocalCursor::~TKRVLocalCursor() {
   try {
     Close();
   } catch (const std::exception&) {
-    // What failed was told by the operation that needed it.
+    // The failure was reported by the operation that needed the data.
   }
 }
 
@@ -135,7 +135,7 @@ void TKRVLocalCursor::Rename(std::string_view newName) {
     try {
       Database().RequireFreeName(newName);
     } catch (const EKRVException&) {
-      // Somebody else may just have given it to this very table.
+      // Another session may just have given this name to this very table.
       RequireTable(errors::TableUnknown);
       throw;
     }
@@ -259,8 +259,7 @@ void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view new
   InitFieldDefs();
 }
 
-// Others may have the table open for five seconds more, once they have written what they are writing: that is waited
-// for as by readers.
+// Waits for writers as readers do. Then others get five more seconds to close the table.
 void TKRVLocalCursor::ChangeIndexes(auto change) {
   TKRVTableData& table = Table(errors::CursorClosed);
   {
@@ -287,7 +286,7 @@ void TKRVLocalCursor::DeleteAllIndexes() {
 std::string TKRVLocalCursor::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
   std::vector<TKRVIndexColumn> own(columns.begin(), columns.end());
   for (TKRVIndexColumn& column : own) {
-    // It may be a name under which only this cursor knows the field.
+    // The name may be an alias, under which only this cursor knows the field.
     if (TableFieldDefs.FindByName(column.Name)) continue;
     if (const TKRVFieldDef* shown = FieldDefs.FindByName(column.Name))
       column.Name = TableFieldDefs[shown->TableFieldNo].Name;

@@ -136,7 +136,7 @@ std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(TKRVSessi
 
 namespace {
 
-// It belongs to all who use it.
+// A value that is owned by all its users.
 class TMemoryBlob final : public TKRVLentBlob {
  public:
   explicit TMemoryBlob(const TKRVBlobImage& image)

@@ -23,7 +23,7 @@ constexpr std::optional<TKRVWaitingLine::Purpose> PurposeOf(TKRVTableLockType ty
 // Tables
 
 bool TKRVProcessLocks::IsFree(TKRVLockID session, TKRVTableLockType type) const {
-  // Whoever waits for readers lets others have their turn to change something.
+  // A writer also needs the turn to change the database.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) return false;
   return std::ranges::none_of(held_,
                               [=](const Held& held) { return IsInTheWay(held, session, type); });
@@ -34,8 +34,8 @@ bool TKRVProcessLocks::IsInTheWay(const Held& held, TKRVLockID session, TKRVTabl
          held.thread != ThisThread();
 }
 
-// Whether others let one go first who waits to have the table alone: not when somebody has had it open for long, and
-// may go on so, nor who has it open himself.
+// Whether a session that is about to open the table has to let another one go first, which waits for exclusive use.
+// Not if the session has the table open already, or if anybody has had it open for long, which may take any time.
 bool TKRVProcessLocks::IsWantedAlone(TKRVLockID session) const {
   constexpr auto kLong = std::chrono::seconds(1);
   if (!table_.Database.IsAwaitedAlone(session, table_.Name)) return false;
@@ -45,7 +45,8 @@ bool TKRVProcessLocks::IsWantedAlone(TKRVLockID session) const {
   });
 }
 
-// Who has locks already doesn't let others go first: they may be waiting for these.
+// Whether sessions that have waited longer go first. A session that has locks already doesn't let them: they may be
+// waiting for these.
 bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const {
   if (type == TKRVTableLockType::Open)
     return IsWantedAlone(session) && !table_.Database.HasTableLocks(session) &&
@@ -68,7 +69,7 @@ TKRVLockAnswer TKRVProcessLocks::LockTable(TKRVLockID session, TKRVTableLockType
   return TKRVLockAnswer::Locked;
 }
 
-// Another thread may have locked it for the session.
+// Another thread may have taken the lock for the session.
 void TKRVProcessLocks::UnlockTable(TKRVLockID session, TKRVTableLockType type, bool) {
   auto held = held_.end();
   for (auto other = held_.begin(); other != held_.end(); ++other)
@@ -84,7 +85,7 @@ void TKRVProcessLocks::UnlockTable(TKRVLockID session, TKRVTableLockType type, b
   WakeWaiting(BitOf(type));
 }
 
-// Those who wait until nobody has a lock of these types.
+// Wakes sessions that wait until nobody has a lock of these types.
 void TKRVProcessLocks::WakeWaiting(uint8_t types) {
   for (const auto type : {TKRVTableLockType::Read, TKRVTableLockType::Write})
     if ((types & kExcludedLocks[static_cast<size_t>(type)]) != 0)
@@ -109,7 +110,8 @@ void TKRVProcessLocks::EndSession(TKRVLockID session) {
 
 TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLockType type,
                                                 bool mayGiveUp) {
-  // Nobody has to let a writer go first who waits for another one's transaction.
+  // While a writer waits for another session's transaction, it isn't in the table's queue: readers needn't let it go
+  // first.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) {
     table_.Database.Line.Leave(session, {TKRVWaitingLine::Purpose::Write, this});
     return table_.Database.Turn.Await(session);

@@ -10,7 +10,7 @@ namespace {
 
 using Comparisons = std::vector<TKRVFieldComparison>;
 
-// A way that costs no more is taken at once: looking for a better one takes longer than going it.
+// A path that costs no more is taken at once: searching for a better one would take longer.
 constexpr int64_t kSmallCost = 64;
 
 // Calls `take` with the range that the comparisons have in each index which serves them, until it returns
@@ -102,7 +102,7 @@ void Planner::NarrowOrder(const Comparisons& comparisons) {
   cost_ = cost;
 }
 
-// Without an index when no range costs less than `cost`, which becomes that of the cheapest.
+// The cheapest range, if it costs less than `cost`, which then becomes its cost. Otherwise a path without an index.
 AccessPath Planner::FindRange(const Comparisons& comparisons, int64_t& cost) const {
   AccessPath cheapest;
   if (comparisons.empty()) return cheapest;
@@ -135,7 +135,7 @@ AccessPath Planner::FindLikelyRange(int32_t usual) const {
   return isOnly ? std::move(only) : FindRange(comparisons, any);
 }
 
-// For ORs and lists of values. To list them may run a subquery.
+// Searches ranges for ORs and lists of values. Listing these may run a subquery.
 void Planner::ListAlternatives(const Comparisons& comparisons) {
   std::vector<TKRVAlternatives> choices;
   for (const TKRVBaseExpression* condition : request_.Conditions())
@@ -146,13 +146,12 @@ void Planner::ListAlternatives(const Comparisons& comparisons) {
   }
 }
 
-// One range for each alternative, in all of which the comparisons are true as well; none when they
-// cost more than the plan, which otherwise gets their cost.
+// One range for each alternative, combined with the comparisons. None when these cost more than the plan; otherwise
+// the plan gets their cost.
 std::vector<AccessPath> Planner::FindRanges(TKRVAlternatives& alternatives,
                                             const Comparisons& comparisons) {
   constexpr int64_t kCostOfRange = 2;
-  // Of a long list of keys only a sample is estimated, to save time: the others go the way of the one
-  // before.
+  // To save time, only a sample of a long list of keys is estimated: the others take the index of the one before.
   constexpr size_t kSampleStep = 16;
   std::vector<AccessPath> ranges;
   ranges.reserve(alternatives.size());
@@ -220,7 +219,8 @@ bool Planner::TakeExactKeys(const Comparisons& comparisons) {
   return false;
 }
 
-// Leaves each key once. False unless the ranges are one, or keys of one index: others may overlap.
+// Sorts ranges that are keys of one index, and removes duplicates. False when there are several ranges of another
+// kind, which may overlap.
 bool Planner::SortKeys() {
   std::vector<AccessPath>& ranges = plan_.Ranges;
   if (ranges.size() == 1) return true;

@@ -1,4 +1,4 @@
-// Which way a scan takes to its records.
+// The plan of a scan: how it gets to its records.
 //
 //   in order   along the cursor's index, or the storage: they come as the cursor shows them
 //   ranges     of other indexes, which lead to fewer records: these have to be put in order
@@ -20,19 +20,19 @@
 
 namespace krv {
 
-// What a scan is to find.
+// The records that a scan has to find.
 struct ScanRequest {
   TKRVSessionID Session = kNoSession;
   std::array<TKRVBaseExpression*, 3> ConditionList = {};
   size_t ConditionCount = 0;
   TKRVBTreeRecordIndex* Order = nullptr;  // the cursor's index; null: storage order
   TKRVIndexBound Low = {}, High = {};     // the range of that index
-  // Which records there are depends on the order: the first of equal ones, or the one nearest to a key.
+  // The order decides which records there are: the first of equal ones, or the one nearest to a key.
   bool NeedsOrder = false;
   int64_t Wanted = 0;                                // records that will probably be read; 0: all
   const TKRVCursor::NeededFields* Needed = nullptr;  // in any order
 
-  // All must be true.
+  // The conditions, all of which must be true.
   std::span<TKRVBaseExpression* const> Conditions() const {
     return {ConditionList.data(), ConditionCount};
   }
@@ -44,16 +44,16 @@ struct ScanPlan {
   bool ReadsKeys = false;           // of the ranges, which don't overlap, one after the other
   std::optional<int64_t> Expected;  // records on the way, where they had to be estimated
 
-  // Ranges would lead to all records quicker than the order does to the wanted ones: a walk that goes
-  // on behind these needs another plan.
+  // The cursor's order was chosen because only a few records are wanted. For all records, ranges of other indexes are
+  // quicker: a scan that reads on needs another plan.
   bool IsForFew = false;
 };
 
 ScanPlan PlanScan(TKRVTableData& table, const ScanRequest& request);
 
-// Where to look first when any few records will do, before there is a plan. The range may be longer
-// than the storage, and may have none. Without an index: there is no such range. The index with the
-// ID `usual` isn't compared with others.
+// The range to search first when any few records will do, before there is a plan. It may be longer than the storage,
+// and have no such record. If there is no such range, the path has no index. The index with the ID `usual` isn't
+// compared with others.
 AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request, int32_t usual);
 
 // A range that has the records for which the condition is true, and no others.

@@ -16,7 +16,7 @@ TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKR
                                    : TKRVBlobReference::Read(record + field.MemoryOffset);
 }
 
-// For a stored value on its way: a picture needs no temporary file.
+// A stream for reading a stored value. The limit is high, so that a picture needs no temporary file.
 std::unique_ptr<TKRVStream> MakeStreamToRead(bool inMemoryOnly = false) {
   constexpr int64_t kLargestInMemory = 64 << 20;
   auto stream = std::make_unique<TKRVTemporaryStream>(inMemoryOnly);
@@ -39,9 +39,8 @@ bool IsWhole(const TKRVBlobImage& image, TKRVBlobDescriptor descriptor) {
 
 }  // namespace
 
-// Gives the values that were written for a record a place, and their references to the record,
-// which forgets them again unless Finish is called. `stored` is the record that is replaced, if
-// any.
+// Scope guard that stores the BLOB values which were written for a record, and puts their references into it. Unless
+// Finish is called, it undoes both. `stored` is the record that is replaced, if any.
 TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, TKRVSessionID session,
                                       std::byte* record, const std::byte* stored)
     : table_(table),
@@ -176,7 +175,7 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                   isNew ? nullptr : record + Fields.Defs[fieldNo].MemoryOffset);
 }
 
-// Of a new value.
+// Describes a new value.
 TKRVBlobDescriptor TKRVTableData::DescribeBlob(size_t fieldNo) const {
   const TKRVFieldDef& field = Fields.Defs[fieldNo];
   if (!IsBaseBlobType(field.Type))
@@ -252,7 +251,7 @@ bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byt
   });
 }
 
-// The record refers to the same value as the stored one, unless it has a new one of its own.
+// Makes the record refer to the same value as the stored one, unless it has a new value of its own.
 void TKRVTableData::TakeBlob(std::byte* record, const std::byte* stored, size_t fieldNo) {
   const size_t offset = Fields.Defs[fieldNo].MemoryOffset;
   if (pendingBlobs_.Find(record + offset)) return;
@@ -293,7 +292,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
     if (file && !source.Session->GetIgnorePageOwner())
       image.Lent = table.Blobs()->LendBlob(session, reference, file);
     if (image.Lent) {
-      // It is read when it is wanted.
+      // The shared value is read when it is wanted.
     } else if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
       image = view->Copy();
     } else {
@@ -301,7 +300,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
       table.Blobs()->ReadBlob(session, reference, image);
     }
   }
-  // Backups and repairs tell of damaged values.
+  // Backups and repairs report damaged values.
   if (source.Session->GetIgnorePageOwner() && !IsWhole(image, table.DescribeBlob(sourceFieldNo)))
     return false;
   const std::lock_guard lock(Database.Lock());

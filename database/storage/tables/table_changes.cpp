@@ -16,7 +16,8 @@ namespace krv {
 
 // `change` does the work in the cursor's session.
 void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
-  // Before any page is taken: another process may be the only one who knows which are free.
+  // This comes before any page is taken: only the process that writes the file may know which are
+  // free.
   Database.RequireWritable();
   RequireNoHandler();
   ++cursor.ChangeCount;
@@ -26,7 +27,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   TakeOver(cursor);
   const int64_t recordCount = Records->RecordCount;
   const int32_t changeCounter = Records->ChangeCounter;
-  // Where a failure ends in a rollback of all, old bytes needn't be kept for it.
+  // If a failure leads to a rollback of everything, no savepoint is needed.
   const bool isPartOfAll = CanRollBack() && cursor.IsInChanges() && cursor.InImplicitTransaction();
   std::optional<PageSavepoint> pages, temporaryPages;
   if (!isPartOfAll) pages.emplace(Pages(), session);

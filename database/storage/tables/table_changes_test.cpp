@@ -134,7 +134,7 @@ int ChangeAtRandom(std::mt19937& random, int changes) {
 TEST(TableChanges, AreWholeOrNothing) {
   std::mt19937 random(5);
   EXPECT_GT(ChangeAtRandom(random, 3000), 20);
-  // What grows with a table does so most often in the beginning.
+  // Buffers that grow with a table do so most often in the beginning.
   for (int i = 0; i < 200 && !HasFailure(); ++i) ChangeAtRandom(random, 30);
 }
 

@@ -155,9 +155,9 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   CommitChanges(kSystemSession, false);
 }
 
-// Older versions have stored amounts with traces of rounding. All keys of a new index should be in the order of the
-// amounts, and other versions must find them by the stored records. Those of a unique index stay: without their traces,
-// two might be the same.
+// Rounds the stored amounts of the table, as older versions have stored them with rounding errors. All keys of a new
+// index should be in the order of the amounts, and other versions must find them by the stored records. Amounts in
+// unique indexes stay: without their errors, two might be the same.
 void TKRVTableData::SettleAmounts(TKRVSessionID session) {
   std::vector<size_t> amounts;
   for (size_t i = 0; i < Fields.Defs.GetCount(); ++i)
@@ -210,7 +210,7 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   });
 }
 
-// With what it demands of the records. Returns whether it was a temporary one.
+// Removes an index and its constraint. Returns whether it was a temporary index.
 bool TKRVTableData::RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index) {
   const int32_t id = index.ObjectID;
   const bool isTemporary = index.Temporary;
@@ -297,13 +297,13 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, TKRVTableLockType type, 
 
 // Reading
 
-// Runs `read` without a lock, on what memory has of the last commit. False when that isn't enough:
+// Runs `read` without a lock, on the pages of the last commit that are in memory. False when these aren't enough:
 // then `read` has to begin anew, with the table locked.
 bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
   // A filter may run other code, which needs the file.
   if (!Database.HasOtherWriters() || cursor.IsFiltered() || HasToLock()) return false;
-  // An attempt that fails costs about as much as the lock. In a table that memory doesn't hold,
-  // where one search after the other fails, most don't try.
+  // A failed attempt costs about as much as the lock. If one search after the other fails, as in a table that memory
+  // doesn't hold, most don't try.
   constexpr int kMostSkipped = 15;
   if (readsToSkip_ > 0) {
     --readsToSkip_;
@@ -322,7 +322,7 @@ bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
   }
 }
 
-// What `read` finds in the table as it was last committed. It may run twice.
+// Returns the result of `read` for the table as it was last committed. `read` may run twice.
 auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read) {
   const std::lock_guard lock(Database.Lock());
   decltype(read()) result;
@@ -542,7 +542,7 @@ void TKRVTableData::RollbackChanges(TKRVSessionID session, bool inTransaction) {
   try {
     if (!inTransaction) Pages().CancelChanges(session);
   } catch (...) {
-    // Only the room that they took in the file is lost: the changes are gone, and must not be counted.
+    // The changes are gone, and must not be counted; only the space that they took in the file is lost.
     forget();
     throw;
   }

@@ -8,7 +8,7 @@
 namespace krv {
 namespace {
 
-// The last answer of `lock`, which is asked until it isn't Busy.
+// Calls `lock` until it doesn't return Busy, or the limit is over. Returns its last answer.
 TKRVLockAnswer WaitFor(std::chrono::milliseconds limit, auto lock) {
   TKRVLockAnswer answer;
   RetryUnlocked(limit, [&] {
@@ -18,8 +18,8 @@ TKRVLockAnswer WaitFor(std::chrono::milliseconds limit, auto lock) {
   return answer;
 }
 
-// The same for a try that fails while others edit a record, and tells who they are. Refused when they wait for this
-// thread: they would never end.
+// WaitFor for a `lock` that fails while others edit a record, and reports these editors. Returns Refused on a
+// deadlock, when they wait for this thread.
 TKRVLockAnswer WaitForEditors(auto lock) {
   bool isTold = false;
   const struct WaitEnd {
@@ -67,7 +67,7 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(TKRVLockID session, TKRVTableLockType
       if (isTold) locks.EndWait(session);
     }
   } waiting{*this, session};
-  // It would wait for the scan that has called it.
+  // The handler of a filter would wait for the scan that has called it.
   if (type != TKRVTableLockType::Open && type != TKRVTableLockType::Read) table_.RequireNoHandler();
   const TKRVLockAnswer last = WaitFor(limit, [&] {
     const TKRVLockAnswer answer = LockTable(session, type);
@@ -128,7 +128,7 @@ void TKRVOperationLock::Release() noexcept {
   try {
     locks_.UnlockTable(session_, type_);
   } catch (const EKRVException&) {
-    // It ends with the session at the latest.
+    // The lock ends with the session at the latest.
   }
 }
 

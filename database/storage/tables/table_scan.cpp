@@ -48,7 +48,7 @@ void TKRVScan::Plan() {
   plannedFor_ = cursor_;
 }
 
-// The cursor resets its scan with all else that a request is made of.
+// Whether the plan is still valid. The cursor calls Reset when anything else in a request changes.
 bool TKRVScan::IsPlanned() const {
   if (plannedIn_ != table_.Epoch()) return false;
   TKRVReadingPurpose purpose = cursor_;
@@ -80,7 +80,7 @@ int64_t TKRVScan::Estimate() {
   return plan_.Expected ? *plan_.Expected : EstimateRecords(Session(), table_, plan_.Ranges[0]);
 }
 
-// Where the SQL filter asks for just a range of an index, the entries tell without a record.
+// If the SQL filter asks for just a range of an index, its entries are counted without reading records.
 std::optional<int64_t> TKRVScan::CountInIndex() const {
   if (!cursor_.sqlFilter_ || cursor_.filter_ || cursor_.filterCallback_ || cursor_.IsRangeSet() ||
       cursor_.distinctKeyCount_ > 0)
@@ -261,7 +261,7 @@ TKRVGetResult TKRVScan::GoInIndex(TKRVBookmark& place, bool forward) {
   return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
 }
 
-// To the first entry that may be the one wanted. `key` is the record at `place`.
+// Finds the first entry that may be the wanted one. `key` is the record at `place`.
 bool TKRVScan::FindStart(const TKRVBookmark& place, const std::byte* key, bool forward,
                          TKRVKeyPath& path) {
   TKRVBTreeRecordIndex& index = *plan_.InOrder.Index;
@@ -280,7 +280,7 @@ bool TKRVScan::FindStart(const TKRVBookmark& place, const std::byte* key, bool f
   return FindNext(index, place.RecordID, key, forward, path);
 }
 
-// To the next entry, or behind all that are equal where the cursor shows only the first of them.
+// Finds the next entry, or the one behind all equal entries where the cursor shows only the first of them.
 bool TKRVScan::FindNext(const TKRVBTreeRecordIndex& index, TKRVRecordID id, const std::byte* key,
                         bool forward, TKRVKeyPath& path) const {
   if (cursor_.distinctKeyCount_ == 0) return index.FindNext(Session(), id, key, forward, path);

@@ -1,10 +1,10 @@
-// What one cursor sees of its table: the records that pass its filters and range, in the order of
-// its index or of the storage.
+// The records that one cursor sees of its table: those that pass its filters and range, in the order of its index or
+// of the storage.
 //
-// A walk begins with a plan (scan_plan.h). Where the table can be read in the cursor's order, steps
-// go from record to record. Where other indexes lead to the records quicker, and for counting, a set
-// of all of them is made first. It serves until a record changes that this cursor doesn't know of.
-// Who reads many records at a time gets them by quicker ways (table_scan_batches.cpp).
+// A scan begins with a plan (scan_plan.h). If the table can be read in the cursor's order, steps go from record to
+// record. If other indexes lead to the records quicker, and for counting, a set of all of them is made first. It is
+// valid until another cursor changes a record. To read many records at a time, there are quicker ways
+// (table_scan_batches.cpp).
 #pragma once
 
 #include <cstddef>
@@ -34,14 +34,14 @@ class TKRVScan {
   // others have deleted the record since, or given it another key.
   void StandOn(TKRVRecordID id, const std::byte* record);
 
-  // The cursor's conditions have changed.
+  // Call this when the cursor's conditions have changed.
   void Reset();
 
   // Goes to the next or prior record of the cursor's and reads it, with its ID behind it. Without one,
   // `record` stays.
   TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
 
-  // The same for the first record alone.
+  // Step for the first record alone.
   bool FindFirst(TKRVBookmark& place, std::byte* record);
 
   // The cursor's next or prior records, as GetNextRecords gives them.
@@ -67,7 +67,7 @@ class TKRVScan {
   struct RecordSet {
     TKRVBitsArray Numbers;
     std::optional<int64_t> Version;
-    bool IsTested = false;  // it has no others
+    bool IsTested = false;  // all its records have passed the conditions
     int64_t Count = 0;      // when it was made
   };
   struct RecordNumber {
@@ -104,7 +104,8 @@ class TKRVScan {
   TKRVGetResult GoInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInSet(TKRVBookmark& place, bool forward);
   int64_t CountQuickTests() const;
-  // Where the cursor hides repetitions, the condition doesn't choose which of equal records is shown.
+  // If the cursor hides repeated keys, the condition is tested on shown records only: it must not choose which of
+  // equal records is shown.
   bool IsAskedOfShown() const { return condition_ && cursor_.distinctKeyCount_ > 0; }
   bool FindAmongShown(TKRVBookmark& place, std::byte* record);
   bool FindAmongFirst(int64_t count, TKRVBookmark& place);
@@ -160,7 +161,7 @@ class TKRVScan {
 
   RecordSet set_;
 
-  // Of batches.
+  // The state of batches.
   std::vector<std::byte> ahead_;      // records that are yet to be tested
   std::vector<RecordNumber> listed_;  // of the records in the plan's ranges, rising
   std::optional<int64_t> listedIn_;   // the table's version

@@ -55,9 +55,10 @@ bool TKRVScan::MayTryFew() {
          cursor_.WantedRecords <= kMost && !std::exchange(isFewTried_, true);
 }
 
-// Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of a
-// range: that saves time to plan, and to list the range. The cursor stays before the first record,
-// since whoever goes on reading doesn't mind repeats. Leaves a plan when it returns nothing.
+// Reads the first few records, whichever they are. A query that asks only whether there is a record, as EXISTS does,
+// mostly finds one at the beginning of a range, which saves the time to plan, and to list the range. The cursor stays
+// before the first record, since callers that read on accept repeated records. If this returns nothing, there is a
+// plan.
 std::optional<size_t> TKRVScan::ReadAnyFew(std::byte* records, size_t count) {
   request_ = MakeRequest();
   const AccessPath likely = FindLikelyRange(table_, request_, usualIndex_);
@@ -136,7 +137,7 @@ size_t TKRVScan::ReadInStorage(std::byte* records, size_t count) {
   return found;
 }
 
-// All records of the plan's ranges, which are only looked at when they are wanted. Their numbers rise,
+// The numbers of all records in the plan's ranges. The records are only read when they are wanted. The numbers rise,
 // and are repeated where ranges overlap.
 std::vector<TKRVScan::RecordNumber> TKRVScan::ListRanges() const {
   std::vector<RecordNumber> numbers, spare;
@@ -177,7 +178,7 @@ size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
   return found;
 }
 
-// The cursor then stands on no record.
+// Reads keys of an index in place of records. The cursor then stands on no record.
 size_t TKRVScan::ReadKeys(std::byte* records, size_t count) {
   cursor_.Bof = false;
   BindTo(record_.get());
@@ -190,7 +191,7 @@ size_t TKRVScan::ReadKeys(std::byte* records, size_t count) {
   return found;
 }
 
-// Goes on behind the last entry that it gave, wherever changes of the table have moved that.
+// Continues behind the last entry that it returned, even if changes of the table have moved that.
 size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t count) {
   const TKRVBTreeRecordIndex& index = *range.Index;
   std::byte* const record = record_.get();

@@ -49,12 +49,14 @@ void TKRVWaitingLine::Wake(Aim aim) {
   next->nap->Wake();
 }
 
-// Nobody stands still for one whom the system doesn't let run, or who waits for something else at the moment.
+// Whether the session has tried lately. Others don't wait for a thread that the system doesn't run, or that waits for
+// something else at the moment.
 bool TKRVWaitingLine::IsAwake(const Waiting& waiting, Clock::time_point now) {
   return now - waiting.seen < std::chrono::milliseconds(10);
 }
 
-// Readers go together, and those who write tables find the others' locks.
+// Whether a newcomer has to let the other session go first. Readers don't exclude each other, and writers of tables
+// find each other's locks.
 bool TKRVWaitingLine::IsFirst(const Waiting& other, Aim newcomer, Clock::time_point now) {
   using std::chrono::milliseconds, std::chrono::seconds;
   constexpr milliseconds kMoment{1};

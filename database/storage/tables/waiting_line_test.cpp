@@ -15,10 +15,11 @@ using Aim = TKRVWaitingLine::Aim;
 constexpr TKRVLockID kFirst{1}, kSecond{2}, kNewcomer{3};
 constexpr Aim kRead{Purpose::Read}, kWrite{Purpose::Write}, kChange{Purpose::Change};
 
-// Runs `work` in another thread: nobody wakes himself.
+// Runs `work` in another thread, since a thread never wakes its own sessions.
 void Elsewhere(auto work) { std::jthread(work).join(); }
 
-// Otherwise one that does nothing else would always have begun again when the other one looks.
+// Without this, a thread that only takes the lock would always have it again when the other one
+// looks.
 TEST(WaitingLine, NewcomersStandBackForOneWhoWasWoken) {
   for (const auto& [aim, newcomer] :
        {std::pair(kRead, kWrite), std::pair(kWrite, kRead), std::pair(kChange, kChange)}) {
@@ -28,7 +29,7 @@ TEST(WaitingLine, NewcomersStandBackForOneWhoWasWoken) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     EXPECT_FALSE(line.AreOthersFirst(kNewcomer, newcomer)) << "nothing was free yet";
     bool isFirst = false;
-    // Whoever pauses for long is forgotten.
+    // Others no longer wait for a session that pauses for long.
     for (int tries = 0; tries < 1000 && !isFirst; ++tries) {
       line.Join(kFirst, aim);
       Elsewhere([&] { line.Wake(aim); });

@@ -46,23 +46,23 @@ struct TKRVBlobReference {
 
 struct TKRVBlobImage;
 
-// A stored value that stays as it is, also when its record is changed or deleted. Any thread may read it, without the
-// lock of the database.
+// A stored value that is shared instead of copied. It stays the same even when its record is changed or deleted. Any
+// thread may read it, without the lock of the database.
 class TKRVLentBlob {
  public:
   virtual ~TKRVLentBlob() = default;
   virtual void Read(TKRVBlobImage& image) = 0;  // as ReadBlob does
 };
 
-// What is stored of a value: the image that TKRVCompressedBLOBStream made, from its first byte to
-// its last, and two numbers without which it can't be read. The rest is in the field's definition.
+// The stored form of a value: the image that TKRVCompressedBLOBStream made, from its first byte to its last, and two
+// numbers that are needed to read it. The rest is in the field's definition.
 struct TKRVBlobImage {
   std::unique_ptr<TKRVStream> Stream;
   int32_t BlockCount = 0;
   int64_t UncompressedSize = 0;
-  std::shared_ptr<TKRVLentBlob> Lent = nullptr;  // has it all, in place of these
+  std::shared_ptr<TKRVLentBlob> Lent = nullptr;  // if set, has the value in place of these
 
-  void CopyTo(TKRVBlobImage& copy) const {  // whose stream is empty
+  void CopyTo(TKRVBlobImage& copy) const {  // `copy` has an empty stream
     if (Lent) return Lent->Read(copy);
     copy.Stream->LoadFromStream(*Stream);
     copy.BlockCount = BlockCount;
@@ -70,7 +70,7 @@ struct TKRVBlobImage {
   }
 };
 
-// The same where it is stored.
+// A stored value in place, without a copy.
 struct TKRVBlobView {
   std::span<const std::byte> Image;
   int32_t BlockCount = 0;
@@ -82,27 +82,28 @@ struct TKRVBlobView {
   }
 };
 
-// Used under the lock of the database.
+// Callers hold the lock of the database.
 class TKRVBlobStore {
  public:
   virtual ~TKRVBlobStore() = default;
 
   virtual TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) = 0;
-  // Fills the numbers, and the stream, which is given empty. The position doesn't matter.
+  // Fills in the numbers and the stream, which must be empty. Its position is undefined afterwards.
   virtual void ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
                         TKRVBlobImage& image) = 0;
   virtual void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) = 0;
 
-  // Saves whoever keeps the value a copy of it. Null where he has to make one. Before the value is deleted, it is saved
-  // to the file that he gives.
+  // Shares a value with another store, which then needn't copy it. Null if it must be copied. If the value is deleted
+  // here later, it is first saved to the given file.
   virtual std::shared_ptr<TKRVLentBlob> LendBlob(TKRVSessionID /*session*/, TKRVBlobReference,
                                                  const std::shared_ptr<TKRVValueFile>&) {
     return nullptr;
   }
-  // That file, of a store whose WriteBlob takes images that are lent; else null.
+  // The file for shared values, if WriteBlob accepts these; else null.
   virtual std::shared_ptr<TKRVValueFile> FileForLentBlobs() { return nullptr; }
 
-  // Saves ReadBlob a copy, for most small values. The view ends when anybody uses the storage again.
+  // Gives access to a value in place, which saves the copy of ReadBlob. Works for most small values. The view is
+  // valid until the storage is used again.
   virtual std::optional<TKRVBlobView> ViewBlob(TKRVSessionID /*session*/, TKRVBlobReference) {
     return {};
   }

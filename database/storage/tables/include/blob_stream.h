@@ -41,10 +41,10 @@ class TKRVLocalBLOBStream : public TKRVStream {
   TKRVBlobOpenMode Mode() const { return mode_; }
   bool IsWritable() const { return mode_ != TKRVBlobOpenMode::Read; }
 
-  // Ends the stream's use: what is stored of the value.
+  // Returns the stored form of the value. The stream can't be used afterwards.
   TKRVBlobImage TakeImage();
 
-  // Called when the stream ends, for whoever still holds a pointer to it.
+  // Called when the stream is destroyed, so that holders of a pointer to it can drop that.
   std::function<void()> OnEnd;
 
  private:

@@ -1,7 +1,8 @@
-// The turn to change a database whose sessions all see each other's changes, committed or not: one of them has
-// it at a time, from the beginning of its changes to their commit or rollback. Others wait in the database's line.
+// The turn to change a database: an exclusive lock, from the beginning of a session's changes to their commit or
+// rollback. It is needed where all sessions see each other's changes, committed or not. Other sessions wait in the
+// database's queue (waiting_line.h).
 //
-// All of it happens under the lock of the database.
+// Callers hold the lock of the database.
 #pragma once
 
 #include <cstdint>
@@ -16,25 +17,25 @@ class TKRVChangeTurn {
  public:
   explicit TKRVChangeTurn(TKRVWaitingLine& line) : line_(line) {}
 
-  // Elsewhere each session has changes of its own, and everyone's turn is always.
+  // Where each session has changes of its own, no turn is needed: Take does nothing then, and IsFree is true.
   void SetNeeded(bool isNeeded) { isNeeded_ = isNeeded; }
 
   enum class Use : uint8_t { Transaction, TableLock };
-  // Whether nobody else has it. A thread that locks tables through several sessions has it with all of them, but
-  // other sessions of its own may not come into its transaction.
+  // Whether the session can take the turn. A thread that locks tables through several sessions has the turn with all
+  // of them, but its other sessions can't come into its transaction.
   bool IsFree(TKRVLockID session) const;
-  bool IsAnyFirst(TKRVLockID session) const;  // of those who have waited longer
+  bool IsAnyFirst(TKRVLockID session) const;  // a session that has waited longer goes first
   bool IsInTransactionBesides(TKRVLockID session) const;
   // Whether the session has the turn, or this thread through another session.
   bool IsOwn(TKRVLockID session) const;
 
-  // Counted.
+  // Take and Release are counted for each use.
   void Take(TKRVLockID session, Use use);
   void Release(TKRVLockID session, Use use);
   void EndSession(TKRVLockID session);
   void NoteWork(TKRVLockID session);  // by this thread, if the session has it
 
-  // Between the tries of a session that waits, and at the end.
+  // For a waiting session: call Await after each failed try, and EndWait at the end.
   TKRVThreadWaits::Answer Await(TKRVLockID session);
   void EndWait(TKRVLockID session);
 

@@ -27,8 +27,8 @@ class TKRVBaseConstraintManager {
   void AddIndexConstraint(const TKRVIndexDef& index);  // what the index demands, if anything
   void RemoveIndexConstraint(int32_t indexID);
 
-  // Raises for the first constraint that the cursor's record breaks. Unless it is a new one, it
-  // replaces the cursor's old one.
+  // Throws for the first constraint that the cursor's record violates. Unless `isInsert`, the
+  // record replaces the cursor's old one.
   void CheckConstraints(TKRVCursor& cursor, bool isInsert);
 
   [[noreturn]] static void RefuseDuplicate(bool isPrimary, std::string_view name);

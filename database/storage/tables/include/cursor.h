@@ -42,7 +42,7 @@ class TKRVIndexPositionCache;
 class TKRVScan;
 class TKRVTableData;
 
-// What Edit, Post, Delete and Cancel leave in StatusCode.
+// The results of Edit, Post, Delete and Cancel, in StatusCode.
 enum TKRVCursorStatus : int32_t {
   csOk = 0,
   csAddFailed = -1,
@@ -71,12 +71,12 @@ struct TKRVRangeBound {
   int32_t FieldCount = 0;
 };
 
-// What the caller of a cursor may tell it about his reading at any time, for the choice of an index.
+// Hints of the caller about what it will read, for the choice of an index. They may change at any time.
 struct TKRVReadingPurpose {
-  int64_t WantedRecords = 0;  // that he expects to read; 0: all
+  int64_t WantedRecords = 0;  // expected to be read; 0: all
 
-  // Set by a caller of GetNextRecords who reads only some fields of the records, filters included,
-  // and takes them in any order: the keys of an index may then stand in for the records.
+  // For callers of GetNextRecords that need only some fields of the records, those of filters included, and accept
+  // the records in any order. The keys of an index may then be read in place of the records.
   struct NeededFields {
     std::vector<size_t> Fields;
     bool SkipsRepeats = false;  // records that equal another in these fields may be left out
@@ -96,13 +96,13 @@ class TKRVCursor : public TKRVReadingPurpose {
   TKRVLocalSession* Session = nullptr;
   std::string TableName;
   bool Exclusive = false;  // nobody else may have the table open
-  // With Exclusive: another one takes its place. Until the cursor is closed, other sessions that share this
-  // one's changes begin with none: they would need the table, and the copy would wait for them.
+  // With Exclusive: another table will replace this one. Until the cursor is closed, other sessions that share this
+  // one's changes can't begin any: they would wait for the table, and the copy for them.
   bool IsReplaced = false;
   bool InMemory = false;     // temporary data of the table never goes to files
   bool IsTemporary = false;  // no defaults, no constraints from indexes
-  // For one that outlasts statements: it takes notice of indexes that others make and delete. When its own
-  // is made anew, it goes on with that one.
+  // For a cursor that outlives statements: it notices indexes that others create and delete. If its own index is
+  // created anew, it continues with that.
   bool FollowsIndexes = false;
 
   // The caller's buffers: the current record, and the record as it was when editing began.
@@ -114,8 +114,8 @@ class TKRVCursor : public TKRVReadingPurpose {
   TKRVIndexDefs IndexDefs;
   TKRVConstraintDefs ConstraintDefs;
 
-  // Bytes of a record buffer (record_buffer.h): up to the record ID, and in all. Who keeps
-  // calculated fields behind the record raises BufferSize.
+  // The size of a record buffer (record_buffer.h): up to the record ID, and in all. Data sets that keep calculated
+  // fields behind the record raise BufferSize.
   size_t DataSize = 0;
   size_t BufferSize = 0;
   size_t RecordSize() const { return DataSize + TKRVRecordID::kSize + 1; }
@@ -131,8 +131,8 @@ class TKRVCursor : public TKRVReadingPurpose {
     Bof = mark.Bof;
     Eof = mark.Eof;
   }
-  // Goes to a record that was read, with its ID behind it. In the order of an index, steps go on
-  // from its key, also when another user has deleted or changed the record since.
+  // Moves to a record that was read before, with its ID behind it. In the order of an index, steps go on from its
+  // key, even if another user has deleted or changed the record since.
   void StandOn(const std::byte* record);
 
   int32_t StatusCode = csOk;
@@ -149,10 +149,10 @@ class TKRVCursor : public TKRVReadingPurpose {
   void SetFieldValue(const TKRVVariant& value, size_t field, std::byte* record = nullptr,
                      bool byTableField = false);
 
-  // The same in the form of data sets, in which SHORTINT has 2 bytes, CARDINAL 8, and SINGLE and
-  // EXTENDED are 8-byte numbers. False for NULL; without `value`, or for a BLOB, only that is
-  // answered. Setting no value, or empty text, makes the field NULL. ReadFieldBeyondEnd,
-  // WriteFieldBeyondEnd for bad numbers.
+  // Access a field in the format of data sets, in which SHORTINT has 2 bytes, CARDINAL 8, and SINGLE and EXTENDED are
+  // 8-byte numbers. GetFieldData returns false for NULL; without `value`, and for a BLOB, it does nothing else.
+  // Setting no value, or empty text, makes the field NULL. For bad field numbers, they throw ReadFieldBeyondEnd and
+  // WriteFieldBeyondEnd.
   bool GetFieldData(size_t field, std::byte* value, const std::byte* record) const;
   void SetFieldData(size_t field, const std::byte* value, std::byte* record);
 
@@ -165,13 +165,13 @@ class TKRVCursor : public TKRVReadingPurpose {
   const std::string& IndexName() const { return indexName_; }
   int32_t IndexID() const { return indexID_; }  // -1: storage order
   bool IsIndexSelected() const { return indexID_ != -1; }
-  // Somebody has deleted it since. Reading raises IndexMissing until another order is set.
+  // Whether others have deleted the current index. Reading raises IndexMissing until another order is set.
   bool IsIndexGone() const { return FollowsIndexes && !IsIndexSelected() && !indexName_.empty(); }
   void RequireIndex() const;  // IndexMissing when it is gone
 
-  // Which records there are for this cursor: those that pass all of these.
+  // The cursor shows the records that pass all of these filters.
   void SetFilter(std::unique_ptr<TKRVBaseExpression> filter);  // null: none
-  // The caller's, who sets it again when one of its values has changed; null: none.
+  // This filter belongs to the caller, who must set it again when one of its values has changed; null: none.
   void SetSQLFilterExpression(TKRVBaseExpression* filter);
   void SetFilterCallback(std::function<bool(const std::byte* record)> accepts);
   void SetRange(TKRVRangeBound low, TKRVRangeBound high);  // on the current index
@@ -184,12 +184,12 @@ class TKRVCursor : public TKRVReadingPurpose {
   bool IsRangeSet() const { return low_.Key || high_.Key; }
   bool NeedsRecordBitmap() const { return IsFiltered() || IsRangeSet() || distinctKeyCount_ > 0; }
 
-  // Many changes in a row: a table of a file may put off storing its counters until EndChanges.
+  // Whether many changes follow one another: a table in a file may then store its counters only at EndChanges.
   bool IsInChanges() const { return isInChanges_; }
   int64_t ChangeCount = 0;  // of records through this cursor, also those that failed
   // Changes outside a session's transaction wait for CommitImplicitTransaction.
   bool InImplicitTransaction() const { return inImplicitTransaction_; }
-  // The table's own notes: the lock that it took for this cursor, and the thread that opened it.
+  // For the table: the lock that it took for this cursor, and the thread that opened it.
   std::optional<TKRVTableLockType> OpenLock;
   int Opener = 0;
 
@@ -205,7 +205,7 @@ class TKRVCursor : public TKRVReadingPurpose {
 
   std::string indexName_;
   int32_t indexID_ = -1;
-  std::vector<TKRVIndexColumn> indexColumns_;  // of one that may be made anew
+  std::vector<TKRVIndexColumn> indexColumns_;  // to recognise it when it is created anew
   std::unique_ptr<TKRVBaseExpression> filter_;
   TKRVBaseExpression* sqlFilter_ = nullptr;
   std::function<bool(const std::byte*)> filterCallback_;
@@ -220,7 +220,7 @@ class TKRVCursor : public TKRVReadingPurpose {
   bool projectionSet_ = false;
   bool inImplicitTransaction_ = false;
   bool isInChanges_ = false;
-  std::optional<TKRVRecordID> edited_;  // that Edit has locked
+  std::optional<TKRVRecordID> edited_;  // the record that Edit has locked
   std::unique_ptr<TKRVScan> scan_;
   std::unique_ptr<TKRVIndexPositionCache> positionCache_;
 };
@@ -230,20 +230,19 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVLocalCursor(TKRVLocalSession& session, std::string_view tableName);
   ~TKRVLocalCursor();  // closes
 
-  // Operations on whole tables; the cursor ends closed. CreateTable returns false when there is a table of
-  // that name, which stays. The others throw when there is none (DeleteTableUnknown, EmptyTableUnknown,
-  // TableUnknown) and when another cursor has it open (DeleteTableInUse, TableInUse). Others have a while to
-  // close theirs.
+  // Operations on whole tables; the cursor ends closed. CreateTable returns false when there is a table of that name,
+  // which stays. The others throw when there is none (DeleteTableUnknown, EmptyTableUnknown, TableUnknown), and when
+  // another cursor has it open (DeleteTableInUse, TableInUse). Before that, they wait for others to close it.
   static constexpr std::chrono::milliseconds kTimeToClose{5000};
   bool CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
   void DeleteTable(std::chrono::milliseconds limit = kTimeToClose);
   void EmptyTable();
-  // TableExists, RenameTableTaken for a name that is taken.
+  // Throws TableExists or RenameTableTaken for a name that is taken.
   void RenameTable(std::string_view newName);
-  // Both have their tables open, exclusively, and end closed; each table has the other's name: so a
-  // rebuilt one takes the place of the old one in one step. Without a table, a closed cursor will do. False
-  // when the disk may not have that yet, so that the old table must stay.
+  // Exchanges the names of two tables, so that a rebuilt one replaces the old one in one step. Both cursors have
+  // their tables open exclusively, and end closed. If this cursor is closed, the other's table just gets its name.
+  // False when the disk may not have the exchange yet, so that the old table must stay.
   bool ExchangeNames(TKRVLocalCursor& other);
 
   void Open();         // before the first record; CursorTableMissing when there is no such table
@@ -254,13 +253,11 @@ class TKRVLocalCursor : public TKRVCursor {
   // Copies the table's definitions, and works out the sizes of buffers. Open does so too.
   void InitFieldDefs();
 
-  // Drops all that was worked out before from records, conditions and definitions. Needed where a condition
-  // asks for more than the table's records: for the time, or for what a filter's handler goes by.
+  // Drops all results that are cached for the records, conditions and definitions. Needed when a condition depends on
+  // more than the table's records, such as the time, or the state of a filter's handler.
   void Refresh();
   void UpdateIndexDefs();
-  int32_t IndexDefsVersion() const {
-    return indexDefsVersion_;
-  }  // another one when they have changed
+  int32_t IndexDefsVersion() const { return indexDefsVersion_; }  // changes with the indexes
 
   void RenameField(std::string_view oldName, std::string_view newName);
   void AddIndex(const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
@@ -279,15 +276,15 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Reading and moving. After a success the record is in RecordBuffer.
   TKRVGetResult GetRecord(TKRVGetMode mode);
-  // Reads the next records, up to `count`, and goes to the last of them: quicker than one by one.
-  // They lie one behind the other, each in RecordSize() bytes. Returns how many there were. Going
-  // back, the prior records.
+  // Reads the next records, up to `count`, and goes to the last of them: quicker than one by one. The records are
+  // stored one behind the other, each in RecordSize() bytes. Returns how many there were. With `forward` false, reads
+  // the prior records.
   size_t GetNextRecords(std::byte* records, size_t count, bool forward = true);
   void SetToBegin();
   void SetToEnd();
   int64_t GetRecordCount();
-  // Without reading records: about how many the indexes leave of those that the filters may pass;
-  // and how many pass, if the SQL filter asks for just a range of an index.
+  // Count by the indexes, without reading records. EstimateRecordCount estimates how many may pass the filters.
+  // CountInIndex returns the exact number if the SQL filter asks for just a range of an index.
   int64_t EstimateRecordCount();
   std::optional<int64_t> CountInIndex();
   int64_t GetRecNo();  // from 1; -1 when on no record
@@ -303,9 +300,8 @@ class TKRVLocalCursor : public TKRVCursor {
   bool Locate(TKRVBaseExpression& condition);
   bool LocateByComparison(std::string_view field, TKRVKeyRelation relation,
                           const TKRVVariant& value);
-  // The nearest record whose key in the current index stands so to `key`, the first `fieldCount`
-  // columns of the index (0: all) as fields of a record buffer. KeyBufferWithoutIndex without an
-  // index.
+  // Moves to the nearest record whose key in the current index has this relation to `key`: the first `fieldCount`
+  // columns of the index (0: all), as fields of a record buffer. Throws KeyBufferWithoutIndex without an index.
   bool FindKey(TKRVKeyRelation relation, const std::byte* key, int32_t fieldCount);
 
   // Editing, in the terms of data sets. The stored record is compared with what the user saw, so
@@ -316,10 +312,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void Delete();  // goes to the next record, else the prior one
   void Cancel();
 
-  // For many changes in a row, while LockTable keeps all others from writing: Post of a new record,
-  // Edit and Post at once, and Delete, without locks for each record. Other users' edits are
-  // respected. Remove leaves the cursor where the record was. GoTo reads a record that is to change,
-  // between BeginChanges and EndChanges; false when it is gone.
+  // For many changes in a row, while LockTable keeps all others from writing. Add posts a new record, Replace edits
+  // and posts one, and Remove deletes one, without a lock for each record. Records that others are editing are
+  // respected. Remove leaves the cursor where the record was. Between BeginChanges and EndChanges, GoTo reads a
+  // record that is to change; false when it is gone.
   bool GoTo(TKRVRecordID id);
   void Add();
   void Replace();
@@ -331,16 +327,16 @@ class TKRVLocalCursor : public TKRVCursor {
   // after each index, and may commit what is there.
   void PostponeKeys();
   void MakeKeys(const std::function<void()>& onFilled);
-  // For a table whose records come from `source`: autoincrement fields count on where its fields
-  // stand. Field n of it became field `fields[n]`, or none when that is -1.
+  // For a table whose records come from `source`: autoincrement counters continue from those of `source`. Its field n
+  // became field `fields[n]`, or none when that is -1.
   void ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields);
-  // The value that this session drew; AutoincFieldUnknown when none.
+  // The last value that this session drew for the field. Throws AutoincFieldUnknown when there is none.
   int64_t GetLastAutoincValue(size_t field);
 
   // Adds a record, as it is, to a temporary table without indexes and BLOB fields. The cursor stays
   // where it is.
   void AppendRecord(const std::byte* record);
-  // The same for RecordBuffer, with the large objects that SetBlob and CopyStoredBlob gave it.
+  // AppendRecord for RecordBuffer, with the large objects that SetBlob and CopyStoredBlob gave it.
   void AppendWithBlobs();
 
   // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
@@ -352,34 +348,33 @@ class TKRVLocalCursor : public TKRVCursor {
   void ReadBlob(size_t field, bool isInsert, bool isEdit, TKRVVariant& value);
   // Writes a whole value, which a new record gets or one that is being edited. Empty: NULL.
   void SetBlob(size_t field, std::span<const std::byte> value);
-  // Gives such a record a value of the source's table as it is stored there, without packing it anew:
-  // `slot` are the bytes of the table's field `sourceField` in a record that nobody changes meanwhile.
-  // False when the fields store values differently.
+  // Gives such a record a value of the source's table in its stored form, without compressing it anew. `slot` are the
+  // bytes of the table's field `sourceField` in a record that nobody changes meanwhile. False when the fields store
+  // values differently.
   bool CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField,
                       const std::byte* slot);
-  // For whoever scans, and so keeps the record from changing: the field is one of the table's, and
-  // `slot` are its bytes in any record.
+  // Reads a value during a scan, which keeps the record from changing. The field is one of the table's, and `slot`
+  // are its bytes in any record.
   void ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value);
   void CloseBlob(TKRVLocalBLOBStream* stream);
   void CloseBlob(size_t field);  // all streams of the field
   void CloseAllBlobs(bool onlyWritable = false);
 
-  // Around many changes, inside a transaction of either kind, while LockTable keeps others from
-  // writing.
+  // Call these around many changes, inside a transaction of either kind, while LockTable keeps others from writing.
   void BeginChanges();
   void EndChanges();
 
-  // Outside a session's transaction: everything until the commit is one change.
+  // A transaction for a single operation, outside a session's transaction.
   void BeginImplicitTransaction();
   void CommitImplicitTransaction();
   void RollbackImplicitTransaction();
 
-  // Locks the table against other processes and sessions, for several reads that must fit together;
-  // false when theirs exclude it. Alone with a database, there is nothing to lock.
+  // Locks the table against other processes and sessions, for several reads that must be consistent. False when their
+  // locks exclude it.
   bool LockTable(TKRVTableLockType type, std::chrono::milliseconds limit = kLongestWait);
   void UnlockTable(TKRVTableLockType type);
-  // For a statement or a record that changes the table: Write, or the lock that a transaction keeps
-  // to its end, where others don't see its changes before.
+  // The type of lock for a statement or a record that changes the table: Write or, in a transaction whose changes
+  // others don't see before its end, Transaction.
   TKRVTableLockType LockForChange() const;
 
   // Holds the database for several operations in a row. Also saves taking its lock for each.
@@ -407,7 +402,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void CloseBlobs(auto matches);
 
   TKRVTableData* tableData_ = nullptr;
-  // What ReadStored has read, and where and when: one change reads a record only once.
+  // The cache of ReadStored: the record, its ID and the table's version. So one change reads a record only once.
   OwnedRecord stored_;
   TKRVRecordID storedID_;
   std::optional<int64_t> storedVersion_;

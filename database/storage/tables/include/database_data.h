@@ -1,8 +1,8 @@
 // One open database: the sessions connected to it, the tables in use, and the lock under which all
 // work on it is done. docs/architecture.md has the order of all locks.
 //
-// Tables have locks of their own, which last for a statement or a transaction (table_locks.h). Whoever
-// waits for one, or for another's transaction, has none that others need for their work.
+// Tables have locks of their own, which last for a statement or a transaction (table_locks.h). A thread that waits
+// for one, or for another session's transaction, releases the lock of the database meanwhile.
 #pragma once
 
 #include <chrono>
@@ -25,15 +25,15 @@ class TKRVPageManager;
 class TKRVStream;
 class TKRVTableData;
 
-// Who writes a database. That is decided when it is opened.
+// Which processes write a database. This is decided when it is opened.
 enum class TKRVDatabaseUse : uint8_t {
   Alone,     // this process, whose sessions see each other's changes at once
   Shared,    // several processes, which keep the locks of tables in the file
   Onlooker,  // another process, which is alone and takes no such locks: this one only reads
 };
 
-// What is done with the list of tables. Whoever reads it may open tables, as many at a time as wish to; who changes it
-// creates, deletes or renames some, and is alone.
+// How the list of tables is used. Readers may open tables, several at a time. A writer creates, deletes or renames
+// tables, and has the list alone.
 enum class TKRVTableListUse : uint8_t { Reading, Changing };
 
 class TKRVDatabaseData {
@@ -51,10 +51,10 @@ class TKRVDatabaseData {
   bool IsOnlooker() const { return use_ == TKRVDatabaseUse::Onlooker; }
   bool HasOtherWriters() const { return use_ != TKRVDatabaseUse::Alone; }
 
-  // One thread at a time works on a database. The lock nests.
+  // One thread at a time works on a database. The lock is recursive.
   RecursiveLock& Lock() { return lock_; }
 
-  // At the beginning of a short statement, which keeps the lock: see TKRVDiskPageManager.
+  // Call this at the beginning of a short statement, which keeps the lock: see TKRVDiskPageManager.
   virtual void KeepOthersOut() {}
 
   // Gives the session its ID and fills in what it tells about the database.
@@ -68,49 +68,51 @@ class TKRVDatabaseData {
   bool TableExists(std::string_view name);
   void RequireFreeName(std::string_view name);  // TableExists
 
-  // An object for a table that is in use, or about to be created. It stays until its last cursor is
-  // closed, and longer where the object is all that there is of the table.
+  // The object of a table that is in use, or null. It lives until the table's last cursor is closed; that of a table
+  // in memory lives until the table is deleted.
   TKRVTableData* FindTableData(std::string_view name);
-  // Calls `open` with the table of that name, or null. Nobody deletes or renames it meanwhile, or makes one where
-  // `open` is Changing the list.
+  // Calls `open` with the table of that name, or null. Meanwhile, nobody deletes or renames the table; when the list
+  // is used for Changing, nobody creates one, either.
   virtual void OpenTable(std::string_view name, TKRVTableListUse,
                          const std::function<void(TKRVTableData*)>& open) {
     open(FindTableData(name));
   }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
-  // Of a table that is deleted: sessions would keep the last value of each autoincrement field.
+  // Removes the last autoincrement values that sessions have kept for the fields of a deleted table.
   void ForgetSequences(const TKRVFieldDefs& fields);
   void FreeTableData(TKRVTableData* table);
 
-  // Each of two tables takes the other's name, in one step for everybody. The cursors have them
-  // open, exclusively, and are closed; nobody gets at the tables in between. False when the disk may not
-  // have that yet: until then, pages of the table that was replaced must not serve again.
+  // Exchanges the names of two tables, in one step for everybody. The cursors have them open exclusively, and are
+  // closed; nobody can open the tables in between. False when the disk may not have the exchange yet: until then,
+  // pages of the table that was replaced must not be reused.
   virtual bool ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second);
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
   TKRVWaitingLine Line;  // of this process
 
-  // Sessions with the same ID would commit and undo each other's changes: they take turns. Under the lock.
+  // Sessions with the same ID would commit and undo each other's changes, so they take turns. Needs the lock.
   TKRVChangeTurn Turn{Line};
-  // Whether the session may take it, or lock a table to change that.
+  // Whether the session may take the turn, or lock a table to change it.
   bool MayChange(TKRVLockID session) const {
     return Turn.IsFree(session) && (!Turn.IsAnyFirst(session) || HasTableLocks(session));
   }
-  // For a transaction. While the session waits, the caller's lock is left to others.
-  // ChangedByOtherConnection when that takes too long, or when this thread would wait for itself; WaitInCircle.
+  // Takes the turn for a transaction. The lock of the database is released while the session waits. Throws
+  // ChangedByOtherConnection when that takes too long, or when this thread would wait for itself, and WaitInCircle on
+  // a deadlock.
   void TakeTurn(const TKRVLocalSession& session);
   void EndTurn(const TKRVLocalSession& session);
-  // The session's transaction is about to change a table. Told again after any transaction has ended.
+  // Called when the session's transaction is about to change a table, and again after any transaction has ended.
   virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }
   bool HasTableLocks(TKRVLockID session) const;  // besides those of open tables
   void RequireNoHandler() const;                 // in any table: see TKRVTableData
 
-  // Sessions that wait to have a table alone. Whoever is about to open it lets them go first. They are known by its
-  // name, since its object may end with the last of those that they wait for.
+  // Registers a session that waits for exclusive use of a table: others that are about to open the table let it go
+  // first. The wait has the table's name, since its object may end with the last cursor for which the session waits.
   void AwaitAlone(TKRVLockID session, std::string_view table);
-  // Whether another one does. For long only if no transaction keeps it from that, which may take any time.
+  // Whether another session waits so. After a second, a session that can't change the database yet doesn't count,
+  // since the transaction for which it waits may take any time.
   bool IsAwaitedAlone(TKRVLockID session, std::string_view table) const;
   virtual void EndWait(TKRVLockID session);  // for a table, or for the turn
 

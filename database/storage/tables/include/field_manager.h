@@ -27,21 +27,21 @@ class TKRVBaseFieldManager {
 
   // Throws (AutoincExhausted) when the last value is passed, unless the field cycles.
   int64_t GetNextAutoincValue(size_t field);
-  // Pulls a counter along to a value that came in otherwise, so that it isn't given out again.
-  // False when the counter, in its direction, is already there, or never comes to that value.
+  // Moves a counter on to a value that was given explicitly, so that it isn't drawn again. False when the counter is
+  // already past that value, or never reaches it.
   bool CountOn(size_t field, int64_t value);
-  // Of a table whose records are copied: its last value may have been a deleted record's.
+  // Continues the counter of a table whose records are copied: its last value may have been a deleted record's.
   void ContinueCounter(size_t field, const TKRVBaseFieldManager& source, size_t sourceField);
 
   void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields
-  // Fields whose NULL is copied from a record that has it, and gets no value.
+  // Autoincrement fields whose NULL is copied from another record, and gets no value.
   std::vector<size_t> KeptNulls;
-  // Autoincrement fields that are NULL get their next value; a value that is there pulls the
-  // counter along. Values are passed over for which `isTaken` says so of the record as it is with them.
+  // Autoincrement fields that are NULL get their next value; other values move the counter on. A drawn value is
+  // skipped if `isTaken` returns true for the record with that value.
   void ApplyAutoincValues(std::byte* record, const std::function<bool(size_t field)>& isTaken);
-  // What becomes of those of the last call: the record was stored, or refused.
+  // Call one of these after ApplyAutoincValues, when the record was stored, or refused.
   void RememberAutoincValues(TKRVBaseSession& session);
-  bool TakeBackAutoincValues(std::byte* record);  // whether there were any that it had given out
+  bool TakeBackAutoincValues(std::byte* record);  // whether any were drawn
   void CountChangedValues(const std::byte* before, const std::byte* record);
   int64_t GetLastAutoincValue(const TKRVBaseSession& session,
                               size_t field) const;  // AutoincFieldUnknown

@@ -28,7 +28,7 @@ class TKRVBaseIndexManager {
   TKRVIndexDefs Defs;
   int32_t DefsVersion() const { return defsVersion_; }  // another one when indexes came or went
   void SetDefs(const TKRVIndexDefs& defs);              // others than before: no open index stays
-  // As they were before a change that has failed. Whoever reads an index that it didn't touch goes on.
+  // Restores the definitions after a failed change. Readers of an index that it didn't touch can go on.
   void RestoreDefs(const TKRVIndexDefs& defs);
 
   TKRVBTreeRecordIndex& GetIndex(int32_t id);  // IndexMissing when there is none
@@ -40,8 +40,8 @@ class TKRVBaseIndexManager {
   int32_t FindOrCreateTemporaryIndex(TKRVSessionID session,
                                      std::span<const TKRVIndexColumn> columns);
 
-  // New records get no keys until Fill makes all of them, which is much quicker where the order of an
-  // index isn't that of the records. Both are for a table that is being filled, and nobody else has.
+  // Between Postpone and Fill, new records get no keys. Fill makes all of them, which is much quicker where the order
+  // of an index isn't that of the records. For a table that is being filled, and that nobody else has open.
   void Postpone() { arePostponed_ = true; }
   void Fill(TKRVSessionID session, const std::function<void()>& onFilled);
   bool ArePostponed() const { return arePostponed_; }
@@ -57,14 +57,14 @@ class TKRVBaseIndexManager {
   void EmptyAllIndexes(TKRVSessionID session);
   void RenameField(std::string_view oldName, std::string_view newName);
 
-  // In all indexes of the table and of the session. The order matters, since trees look at stored
+  // Change the keys in all indexes of the table and of the session. The order matters, since trees look at stored
   // records: a record is stored before its keys, and moved or deleted after them.
   void InsertRecordKeys(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
   void UpdateRecordKeys(TKRVSessionID session, const std::byte* oldRecord,
                         const std::byte* newRecord, TKRVRecordID id);
   void DeleteRecordKeys(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
 
-  // After the record manager has counted a change that the keys followed.
+  // Call this after the record manager has counted a change, when the keys are up to date.
   void MarkCurrent(TKRVSessionID session);
 
  private:

@@ -1,6 +1,6 @@
 // "MEMORY", the database of the process whose tables live in memory and end with it.
 //
-// Its sessions share everything at once: a rollback changes nothing.
+// All sessions see a change at once, and a rollback undoes nothing.
 #pragma once
 
 #include <cstddef>
@@ -16,8 +16,8 @@
 
 namespace krv {
 
-// Records in blocks of slots. A record's ID is its slot, which no other gets as long as there is
-// one behind it. A block without records has no memory.
+// Records in blocks of slots. A record's ID is its slot, which isn't reused as long as a later slot
+// is in use. A block without records has no memory.
 class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
  public:
   explicit TKRVMemoryRecordManager(size_t recordSize) : size_(recordSize) {}
@@ -97,7 +97,7 @@ class TKRVMemoryTableData : public TKRVTableData {
   TKRVPageManager& Pages() override { return *pages_; }
   TKRVBlobStore* Blobs() override { return blobs_.get(); }
 
-  // Where the table's data is.
+  // Make the storage for the table's data.
   virtual std::unique_ptr<TKRVPageManager> MakePages();
   virtual std::unique_ptr<TKRVBaseRecordManager> MakeRecords(size_t recordSize);
   virtual std::unique_ptr<TKRVBlobStore> MakeBlobs();

@@ -1,6 +1,6 @@
 // The locks on a table that only sessions of this process use: one in memory, or in a file of a single user.
 //
-// A thread never waits for itself: what it has locked through another session isn't in its way.
+// A thread never waits for itself: locks that it has through another session don't exclude it.
 #pragma once
 
 #include <array>

@@ -27,7 +27,7 @@ namespace krv {
 class TKRVDatabaseData;
 class TKRVStream;
 
-// What tables see of a session.
+// The part of a session that tables see.
 class TKRVBaseSession {
  public:
   // "MEMORY" and "TEMP", exactly so, are the databases of the process: they have no file.
@@ -46,7 +46,7 @@ class TKRVBaseSession {
 
   TKRVSessionID SessionID = kNoSession;  // both are given by the database
   TKRVLockID LockID{-1};
-  std::atomic<bool> InTransaction = false;  // set by who has the connection
+  std::atomic<bool> InTransaction = false;  // set by the thread that has the connection
   bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.
@@ -60,14 +60,13 @@ class TKRVLocalSession : public TKRVBaseSession {
   TKRVLocalSession& operator=(const TKRVLocalSession&) = delete;
   ~TKRVLocalSession();  // disconnects; a transaction is rolled back
 
-  // Held by each statement of this session. The session's own operations leave that to their callers,
-  // and so do cursors. It outlives the session, for threads that still wait for it.
-  // A session that was connected in the process which forked this one can only be disconnected: then it is
-  // forgotten here.
+  // The lock of the connection, which each statement of this session holds. Callers of the session's own operations,
+  // and of cursors, take it themselves. It outlives the session, for threads that still wait for it. In a forked
+  // process, a session that was connected before the fork can only be disconnected, which just forgets it.
   std::shared_ptr<TKRVConnectionLock> Turn = std::make_shared<TKRVConnectionLock>();
   bool IsInherited() const { return Turn->IsInherited(); }
 
-  // Of a file to be created; after connecting, those of the open one.
+  // Properties of a file to be created; after connecting, those of the open file.
   TKRVPassword Password;
   int32_t PageSize = 4096;
   int32_t ExtentPageCount = 8;
@@ -100,16 +99,17 @@ class TKRVLocalSession : public TKRVBaseSession {
   void Rollback();
   void FlushBuffers();
 
-  // Of a database file; nothing for the others.
-  // Copies the file as it was after the last commit, without what goes on now. For whoever reads all of it, which
-  // takes longer: others can commit while the copy is read. `goesOn` is asked between portions, while nothing is locked.
-  // False when it has ended that.
+  // These do nothing for databases without a file.
+  //
+  // SaveLastCommit copies the file as it was after the last commit, without changes in progress. For callers that
+  // take longer to read all of it: others can commit while the copy is read. `goesOn` is called between portions,
+  // while nothing is locked. If it returns false, the copy ends, and so does SaveLastCommit, with false.
   bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn);
   void TruncateDatabaseFile();  // gives unused pages at its end back
-  // Set before connecting, for a session that only copies: it reads all that can be read of a damaged file,
-  // also records from pages that seem another table's, and joins those who have the file open with MultiUser
-  // or without. An exclusive one opens the file also without the pages that only help to find or share the
-  // others.
+  // Set this before connecting, for a session that only copies. It reads all that can be read of a damaged file, also
+  // records from pages that seem to be another table's. It can connect while others have the file open, with
+  // MultiUser or without. If it is exclusive, it opens the file even without the pages that only help to find or
+  // share the others.
   bool GetIgnorePageOwner() const { return ignorePageOwner_; }
   void SetIgnorePageOwner(bool ignore) { ignorePageOwner_ = ignore; }
 

@@ -1,6 +1,6 @@
-// One table of one database, shared by all cursors that have it open. This class is what tables of
-// every engine do alike: navigation, changes in their right order, indexes, constraints and BLOB
-// values. An engine gives it a record manager and a BLOB store, and fills in the marked places.
+// One table of one database, shared by all cursors that have it open. This class has what the tables of all engines
+// share: navigation, changes in their right order, indexes, constraints and BLOB values. An engine gives it a record
+// manager and a BLOB store, and implements the virtual functions.
 #pragma once
 
 #include <cstddef>
@@ -48,16 +48,16 @@ class TKRVTableData {
   virtual void EmptyTable(TKRVCursor& cursor) = 0;
   virtual void RenameTable(TKRVCursor& cursor, std::string_view newName) = 0;
 
-  // The first cursor may have to load the table, the last one to unload it. ExclusiveAccessRefused
-  // while this thread or session has the table open and the cursor wants it alone; as TKRVTableInUse,
-  // or another one, while others are in the way.
+  // The first cursor may have to load the table, the last one to unload it. When the cursor wants exclusive use, but
+  // this thread or session has the table open, throws ExclusiveAccessRefused. While others are in the way, throws a
+  // TKRVTableInUse, or a TKRVTableWantedByOthers.
   virtual void OpenCursor(TKRVCursor& cursor);
   virtual void CloseCursor(TKRVCursor& cursor);
   bool HasCursors() const { return !cursors_.empty(); }
   virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
 
-  // Structure. TKRVTableInUse while another process, or thread, has a table open that processes share; a
-  // temporary index is nobody else's business.
+  // Changes of the structure. For a table that processes share, they throw a TKRVTableInUse while another process or
+  // thread has it open. That doesn't apply to temporary indexes.
   void RenameField(std::string_view oldName, std::string_view newName);
   void CreateIndex(TKRVCursor& cursor,
                    const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
@@ -65,14 +65,14 @@ class TKRVTableData {
   void DropAllIndexes(TKRVCursor& cursor);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
-  // Asks the handler of the cursor's filter about a record. It may do what it likes, and wait for other
-  // threads, which go on meanwhile; but the scan is between two records, so nobody changes this table, and
-  // the handler's own thread is told so (ChangeWhileFiltering).
+  // Calls the handler of the cursor's filter for a record. The handler may run any code, and wait for other threads,
+  // so the locks of databases are released meanwhile. But the scan goes on afterwards, so nobody may change this
+  // table: if the handler's own thread tries to, it gets ChangeWhileFiltering.
   bool AskHandler(TKRVCursor& cursor, const std::byte* record);
   void RequireNoHandler() const;
 
-  // What a cursor knows of its records holds for one version of the table, and what it knows of
-  // indexes for one epoch. An epoch ends when an index goes, or with a rollback.
+  // A cursor's cached results about records are valid for one version of the table, and those about indexes for one
+  // epoch. An epoch ends when an index is removed, and with a rollback.
   int32_t Epoch() const { return epoch_; }
   void StartEpoch() { ++epoch_; }
   int64_t Version() const {
@@ -108,12 +108,12 @@ class TKRVTableData {
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
 
-  // Whether a data set is editing the record, or any, without a lock against this session: it has the same
-  // connection or thread. The user would lose what he has typed; waiting for him would be useless.
+  // Whether a data set of the same connection or thread is editing the record, or any record. Its lock doesn't
+  // exclude this session. A change would lose the user's input, and waiting for the edit would be useless.
   bool IsEditedHere(const TKRVCursor& besides, std::optional<TKRVRecordID> record = {}) const;
 
-  // Runs `read` while nobody changes the table: without a lock where memory has all that it reads,
-  // and then it may begin anew.
+  // Runs `read` while nobody changes the table. It first runs without a lock, if memory may have all that it reads,
+  // and then perhaps a second time.
   void WhileUnchanged(const TKRVCursor& cursor, const std::function<void()>& read);
 
   // BLOB fields of the cursor's record buffer, by their number in the table.
@@ -150,7 +150,7 @@ class TKRVTableData {
   // Takes over what other processes changed: record count and autoincrement counters.
   virtual void ReadMostUpdated(TKRVSessionID session);
 
-  // Those that changes between BeginChanges and EndChanges have left in memory.
+  // Stores the counters that changes between BeginChanges and EndChanges have left in memory.
   virtual void StoreDeferredCounters() {}
 
   // After a rollback of the session.
@@ -182,7 +182,7 @@ class TKRVTableData {
   // Called at the end of every change of records. A failure undoes the change.
   virtual void AfterChange(TKRVCursor&) {}
 
-  // To the next record. The caller has whatever lock that takes.
+  // Moves to the next record. The caller holds the lock that this needs.
   TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
   // Whether a rollback takes back what a session has changed.
@@ -192,14 +192,14 @@ class TKRVTableData {
   // stored, or nobody has looked whether the table is still there.
   virtual bool HasToLock() const { return false; }
 
-  // Before a cursor is added, and after it is gone: the lock of an open table.
+  // Take the lock of an open table before a cursor is added, and release it after the cursor is gone.
   void LockForCursor(TKRVCursor& cursor);
   void UnlockForCursor(TKRVCursor& cursor);
   // Throws while cursors have the table open: a TKRVTableInUse if they may soon be closed, since they
   // are those of other threads. `format` has a place for the table's name.
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
-  // For who wants the table alone, and will try again: throws `inUse`, as a TKRVTableInUse, or as a
-  // TKRVTableWantedByOthers if he has to close it first, or as it is if all that is hopeless.
+  // For a session that wants exclusive use of the table, and will try again. Throws `inUse` as a TKRVTableInUse; as a
+  // TKRVTableWantedByOthers if the session has to close the table first; or unchanged if waiting is useless.
   [[noreturn]] void AwaitOthers(const TKRVCursor& cursor, const EKRVException& inUse) const;
 
   // Definitions changed: a table of a file stores them, and keeps the lock under which they were changed until
@@ -243,7 +243,7 @@ class TKRVTableData {
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode, const std::byte* slot);
 
-  // Takes notice of what others have changed, before the cursor does something.
+  // Takes over the changes of others, before the cursor does something.
   void TakeOver(TKRVCursor& cursor);
   void TakeOverToRead(TKRVCursor& cursor);  // IndexMissing when its order is gone
 
@@ -257,13 +257,13 @@ class TKRVTableData {
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
   int32_t notedIn_ = 0;       // the last transaction that NoteChange told of this table
-  bool isExclusive_ = false;  // whoever has the table open wants it alone
+  bool isExclusive_ = false;  // the cursor that has the table open has it alone
   PendingBlobs pendingBlobs_;
   std::vector<WrittenBlob> writtenBlobs_;  // by the current change
   std::vector<TKRVBlobReference> obsoleteBlobs_;
   int32_t epoch_ = 0;
-  std::vector<int> handlers_;              // that run
-  int failedReads_ = 0, readsToSkip_ = 0;  // in memory
+  std::vector<int> handlers_;              // threads that run a filter's handler
+  int failedReads_ = 0, readsToSkip_ = 0;  // see ReadInMemory
 };
 
 }  // namespace krv

@@ -11,7 +11,7 @@
 
 namespace krv {
 
-// What the holder does with the table. The values are stored in the file.
+// Table locks, by what their holder does with the table. The values are stored in the file.
 enum class TKRVTableLockType : uint8_t {
   Open = 0,
   Read = 1,         // keeps others from writing
@@ -21,7 +21,7 @@ enum class TKRVTableLockType : uint8_t {
   Exclusive = 6,
 };
 
-// Their values, and that of record locks among them.
+// The number of lock types, and that of record locks among them.
 inline constexpr size_t kTableLockTypes = 7;
 inline constexpr size_t kRecordLock = 5;
 
@@ -48,7 +48,7 @@ constexpr bool Excludes(TKRVTableLockType requested, size_t held) {
 
 enum class TKRVLockAnswer : uint8_t {
   Locked,
-  Busy,     // until others let theirs go
+  Busy,     // until others release theirs
   Refused,  // the session itself has a lock that doesn't go with this one
 };
 
@@ -59,7 +59,8 @@ class TKRVTableInUse : public EKRVException {
   explicit TKRVTableInUse(const EKRVException& failure) : EKRVException(failure) {}
 };
 
-// Thrown to one of several who have a table open and want it alone. When he closes it, another one gets it.
+// Thrown on a deadlock of sessions that have a table open and want exclusive use of it. When this one closes it,
+// another one can go on.
 class TKRVTableWantedByOthers : public EKRVException {
  public:
   explicit TKRVTableWantedByOthers(const EKRVException& failure) : EKRVException(failure) {}

@@ -4,7 +4,7 @@
 //   TKRVSharedLocks     other processes share the file, and find the locks there
 //   TKRVOnlookerLocks   the file belongs to a single user elsewhere, and this process only reads it
 //
-// Callers hold the lock of the database. Who has to wait leaves that to other threads between his tries.
+// Callers hold the lock of the database. A session that has to wait releases it between two tries.
 #pragma once
 
 #include <chrono>
@@ -21,8 +21,8 @@ namespace krv {
 
 class TKRVTableData;
 
-// Throws when the one that waits has to give up: ChangedByOtherConnection if its thread waits for itself,
-// WaitInCircle if several wait for each other. It has to undo its transaction.
+// Throws when a waiting session has to give up: ChangedByOtherConnection if its thread waits for itself, WaitInCircle
+// on a deadlock. The session must then roll back its transaction.
 void RequireEnd(TKRVThreadWaits::Answer answer);
 
 class TKRVTableLocks {
@@ -38,9 +38,8 @@ class TKRVTableLocks {
   virtual TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) = 0;
   virtual void UnlockRecord(TKRVLockID session, TKRVRecordID record) = 0;  // if it is locked
 
-  // They try until the `limit` is over, and are false then. WaitInCircle when this session and another
-  // one wait for each other: it has to undo its transaction. Who edits a record and waits for this session is waited
-  // for no longer.
+  // Try until the `limit` is over, and then return false. Throw WaitInCircle on a deadlock with another session: this
+  // one must then roll back its transaction. The wait for an editor also ends when that waits for this session.
   bool WaitForTable(TKRVLockID session, TKRVTableLockType type,
                     std::chrono::milliseconds limit = kLongestWait);
   bool WaitForEditor(TKRVLockID session, TKRVRecordID record);  // until nobody else has locked it
@@ -49,38 +48,39 @@ class TKRVTableLocks {
   // csRecordLocked, or csEditsAnother when the session edits a record already.
   TKRVCursorStatus WaitForRecord(TKRVLockID session, TKRVTableLockType type, TKRVRecordID record);
 
-  // Around the time in which a user edits a record. The answers are those of WaitForRecord.
+  // Lock a record while a user edits it. The results are those of WaitForRecord.
   virtual TKRVCursorStatus BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) = 0;
   virtual void EndEdit(TKRVLockID session, TKRVRecordID record) = 0;
 
   // Questions, which change nothing.
   //
-  // Whether nobody else is in the way of such a lock, nor can be while the caller has the lock of the database.
+  // Whether no other session has a lock that excludes this one, or can get one while the caller holds the lock of the
+  // database.
   virtual bool IsFree(TKRVLockID session, TKRVTableLockType type) const = 0;
   virtual std::vector<TKRVHolder> FindEditors(TKRVLockID session, TKRVRecordID record) = 0;
   bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) {  // by somebody else
     return !FindEditors(session, record).empty();
   }
-  // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
+  // Whether no other session has locked a record, or can while this one has the lock of a transaction.
   virtual bool IsOnlyEditor(TKRVLockID session) = 0;
 
-  // For a statement that gives up this try when another one edits the record, and has to tell for whom it waits:
-  // see TKRVThreadWaits.
+  // For a statement that releases its locks when another session edits the record. Returns true then, and reports the
+  // editors to TKRVThreadWaits.
   bool HasToAwaitEditor(TKRVLockID session, TKRVRecordID record);
 
-  // For a session that waits: between two tries, and at the end. Others may let it go first then. Of a circle of
-  // waits, one that may not give up is the last to be told.
+  // For a waiting session: call Await after each failed try, and EndWait at the end. Meanwhile, others may let the
+  // session go first. With `mayGiveUp` false, this wait is the last choice as the victim of a deadlock.
   virtual TKRVThreadWaits::Answer Await(TKRVLockID session, TKRVTableLockType type,
                                         bool mayGiveUp = true) = 0;
   virtual void EndWait(TKRVLockID session) = 0;
 
-  // What the sessions of a process that are alone with a file have to know of each other: whether one has locks,
-  // besides those of an open table, and that it ends, with its locks.
+  // For sessions that have a file alone with this process. HasLocks tells whether the session has locks besides those
+  // of open tables; EndSession releases all its locks.
   virtual bool HasLocks(TKRVLockID /*session*/) const { return false; }
   virtual void EndSession(TKRVLockID /*session*/) {}
 
  protected:
-  // After the last try: may raise what was in the way, when that says more than that the table is locked.
+  // Called after the last try. May throw the reason, when that says more than that the table is locked.
   virtual void Explain(TKRVLockID /*session*/, TKRVTableLockType /*type*/) const {}
 
   TKRVTableData& table_;
@@ -90,9 +90,9 @@ class TKRVTableLocks {
                              std::chrono::milliseconds limit);
 };
 
-// A lock of the table for one operation, during which its caller holds the database's lock: where nobody else's
-// can be in the way, that is all it takes. Only filters may run other code, which needs a lock that others see.
-// That of a transaction stays until its end.
+// Scope guard with a table lock for one operation, during which its caller holds the lock of the database. If no
+// other session's lock can be in the way, the table lock isn't taken. Only filters may run other code, which needs a
+// lock that others see. The lock of a transaction stays until its end.
 class TKRVOperationLock {
  public:
   TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type,

@@ -1,5 +1,5 @@
-// What a temporary table keeps: records and BLOB values that are added and read, never changed.
-// Both stay in memory up to a limit and then go to temporary files.
+// The storage of a temporary table: records and BLOB values that are added and read, never changed.
+// These stay in memory up to a limit and then go to temporary files.
 #pragma once
 
 #include <cstddef>
@@ -20,7 +20,8 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
  public:
   TKRVTemporaryRecordManager(size_t recordSize, bool inMemoryOnly);
 
-  // Of records in memory, instead of a tenth of what is free. Call it before there are any.
+  // The number of records in memory, instead of a tenth of the free memory. Set it before there are
+  // any.
   void SetMemoryLimit(int64_t records) { memoryLimit_ = records; }
 
   void Clear(TKRVSessionID session) override;
@@ -58,7 +59,7 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
   int64_t readBlockNo_ = -1;
 };
 
-// It is emptied by making a new one.
+// To empty the store, make a new one.
 class TKRVTemporaryBlobStore : public TKRVBlobStore {
  public:
   explicit TKRVTemporaryBlobStore(bool inMemoryOnly)
@@ -77,7 +78,7 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
  private:
   struct TValue {
     TKRVBlobView Copy;
-    std::shared_ptr<TKRVLentBlob> Lent;  // in its place
+    std::shared_ptr<TKRVLentBlob> Lent;  // if set, in place of Copy
   };
   TValue Keep(const TKRVBlobImage& image);
   const TValue& Find(TKRVBlobReference reference) const;

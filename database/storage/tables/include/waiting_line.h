@@ -1,13 +1,13 @@
-// The sessions of this process that wait in one database for what others take again and again: to read a table, to
-// write it, or for the turn to change something in a transaction. Everyone sleeps on a futex of his own (nap.h), and
-// whoever lets go of something wakes the one that is next.
+// The queue of this process's sessions that wait in one database for a lock which is taken again and again: to read a
+// table, to write it, or the turn to change something in a transaction. Each session sleeps on its own futex (nap.h),
+// and the thread that releases a lock wakes the next session.
 //
-// The next one still has to get there, and newcomers may be faster (barging). That is what makes many threads as fast
-// as one: work goes on while the other one wakes up. But who still waits a moment after he was woken gets a hand-over:
-// newcomers then stand back until he has been there.
+// Newcomers may take the lock before the woken session gets there (barging). That makes many threads as fast as one:
+// work goes on while the other thread wakes up. But a session that still waits a moment after it was woken gets a
+// hand-over: newcomers let it go first until it has had the lock.
 //
-// Asking changes nothing. A session is in the line once it has said so between two of its tries. The owner of the line
-// has the lock under which all of it happens.
+// Queries change nothing: a session is in the queue once it has called Join, between two of its tries. Callers hold
+// the lock of the queue's owner.
 #pragma once
 
 #include <chrono>
@@ -24,7 +24,7 @@ class TKRVWaitingLine {
   enum class Purpose : uint8_t { Read, Write, Change };
   struct Aim {
     Purpose purpose;
-    const void* table = nullptr;  // whatever stands for it; none for the turn to Change a database
+    const void* table = nullptr;  // identifies the table; null: the turn to Change a database
     bool operator==(const Aim&) const = default;
   };
 
@@ -36,8 +36,9 @@ class TKRVWaitingLine {
     return !waiting_.empty() && FindFirst(session, aim);
   }
 
-  // What they wait for may be free now: wakes the first one that still tries. Of those who Read a table, each wakes the
-  // next one when it leaves the line. Never this thread: it gives back what it couldn't use.
+  // Call this when the lock may be free: it wakes the first session that still tries. Readers of a table wake one
+  // another, as each wakes the next one when it leaves the queue. Sessions of this thread aren't woken: it has
+  // released the lock since it couldn't use it.
   void Wake(Aim aim);
 
  private:
