@@ -105,8 +105,8 @@ TEST_P(CursorTest, WalksOnWhileRecordsChange) {
   }
 }
 
-// What a cursor knows of its records ends with what it rests on: an index, or a transaction.
-// In the order of an index, the walk goes on from the key that it read last.
+// A cursor's cached results end with the index or the transaction on which they depend. In the
+// order of an index, steps continue from the key that was read last.
 TEST_P(CursorTest, WalksOnFromARecordThatOthersDeleteOrMove) {
   CreatePeople();
   enum Filter { None, Searched, Counted };
@@ -237,7 +237,7 @@ TEST_P(CursorTest, ServesThreads) {
   EXPECT_EQ(people.Rows().size(), static_cast<size_t>(kThreads * kRecords / 2));
 }
 
-// Whoever opens a table without a pause would keep others from ever having it alone.
+// A thread that opens a table again and again doesn't keep others from getting exclusive use of it.
 TEST_P(CursorTest, GivesATableToWhoWantsItAloneBeforeNewcomers) {
   CreatePeople();
   std::atomic<bool> isOpen = false, isAwaited = false, hasBeenAlone = false;
@@ -255,7 +255,7 @@ TEST_P(CursorTest, GivesATableToWhoWantsItAloneBeforeNewcomers) {
     people.Open();
     isOpen = true;
     while (!isAwaited) std::this_thread::yield();
-    // Who has it open is waited for, and doesn't wait himself.
+    // A session that has the table open doesn't wait: others wait until it closes the table.
     waits = &holderWaits;
     for (TKRVLocalSession* session : {&first, &second}) TKRVLocalCursor(*session, "People").Open();
     while (!newcomerWaits && !isNewcomerDone) std::this_thread::yield();
@@ -284,7 +284,7 @@ TEST_P(CursorTest, GivesATableToWhoWantsItAloneBeforeNewcomers) {
   EXPECT_FALSE(holderWaits);
 }
 
-// What a statement reads is of one time, large objects included, though others change the table.
+// A statement reads a consistent state, large objects included, though others change the table.
 TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
   CreatePeople();
   constexpr size_t kAge = 2, kNotes = 3;

@@ -156,7 +156,7 @@ TEST_P(CursorTest, OpensBlobsAsTheyAreNow) {
   ASSERT_TRUE(theirs.Find("name", {"Ann"}));
   theirs.Delete();
   EXPECT_KRV_ERROR(mine.OpenBlob(3, TKRVBlobOpenMode::Read), 20277, "Error reading record");
-  // Another record in its place doesn't lend it its value.
+  // Another record in its place doesn't give it its value.
   theirs.Insert("Carl", "2");
   EXPECT_KRV_ERROR(mine.OpenBlob(3, TKRVBlobOpenMode::Read), 20277, "Error reading record");
 }
@@ -281,7 +281,7 @@ TEST_P(CursorTest, ShowsFieldsUnderOtherNames) {
                    "Invalid field number");
 }
 
-// Whatever the order and the conditions, a cursor shows what a loop over all records would.
+// With any order and conditions, a cursor shows what a loop over all records would.
 TEST_P(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
   CreatePeople();
   People all(session_), view(session_);
@@ -308,7 +308,7 @@ TEST_P(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
       ASSERT_EQ(all.StatusCode, csOk) << all.StatusText;
     }
 
-    // What the view should show: records as id, name, age.
+    // The expected view: records as id, name, age.
     struct Person {
       int id;
       std::string name;

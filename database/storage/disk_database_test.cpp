@@ -164,7 +164,7 @@ TEST_F(DiskDatabase, AnEmptiedFileIsAnError) {
   EXPECT_NE(ErrorOf([&] { people.Insert(2, "Grace"); }), 0);
 }
 
-// What is stored there would be lost, and nobody told.
+// A file that was deleted while it is open takes no changes: they would be lost without an error.
 TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
   const TestFile backup, other;
   {
@@ -367,7 +367,8 @@ TEST_F(DiskDatabase, SessionsOfOneUserTakeTurns) {
   EXPECT_EQ(me.GetRecordCount(), 1 + 4 * 20);
 }
 
-// Whoever reads a table whose locks have the same place in memory later would stand back for it.
+// A queue entry that outlives its table would make readers wait for it, if another table's locks
+// got the same address.
 TEST_F(DiskDatabase, ACommitThatWaitedForTheLastReaderLeavesTheLine) {
   const auto mine = Connect(), theirs = Connect();
   CreatePeople(*mine);

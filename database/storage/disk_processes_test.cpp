@@ -46,7 +46,7 @@ class DiskProcesses : public TProcessesTest {
 
 // ---- Processes that are killed ----
 
-// What batch `n` has: records with texts of its own, some of which the next batches delete.
+// The records of batch `n`: they have texts of their own, and the next batches delete some of them.
 constexpr int kBatchRecords = 7, kBatchesKept = 12;
 
 std::string TextOf(int batch, int i) {
@@ -61,7 +61,8 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   std::mt19937 random(1);
   int interrupted = 0;
 
-  // By turns alone with the file and as one of many, who keep the free space up to date at once.
+  // Alternates between exclusive use of the file and use with MultiUser, where processes share the list of free
+  // space.
   const auto write = [&](bool multiUser) {
     TKRVLocalSession session;
     Connect(session, multiUser);
@@ -289,9 +290,8 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
 TEST_F(DiskProcesses, ComeAndGoWithTables) { ComeAndGo(false); }
 TEST_F(DiskProcesses, ComeAndGoWithTablesAsThreadsToo) { ComeAndGo(true); }
 
-// Money goes between the accounts of several tables, in whatever order a transaction comes to them.
-// Of those that wait for each other one is sent back at once, some die on the way, and whoever
-// locks all tables for reading finds every amount there.
+// Transactions move money between the accounts of several tables, which they use in any order. On a deadlock, one of
+// them is rolled back at once; some processes are killed. A reader that locks all tables finds the full sum.
 void DiskProcesses::MoveMoney(bool asThreads) {
   constexpr int kTables = 4, kAccounts = 5, kWorkers = 6, kTransfers = 60, kStart = 1000;
   constexpr int32_t kWaitInCircle = 20273;
@@ -410,8 +410,8 @@ void DiskProcesses::MoveMoney(bool asThreads) {
 TEST_F(DiskProcesses, MoveMoneyInAnyOrder) { MoveMoney(false); }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrderAsThreadsToo) { MoveMoney(true); }
 
-// Each transaction changes a record in two files, in either order: of those who wait for each other
-// one is sent back at once here, too.
+// Each transaction changes a record in two files, in either order. Deadlocks across files, too, end with one
+// transaction that is rolled back at once.
 void DiskProcesses::ChangeTwoFiles(bool asThreads, bool multiUser) {
   constexpr int kWorkers = 4, kRounds = 25;
   constexpr int32_t kWaitInCircle = 20273;
@@ -539,7 +539,7 @@ void DiskProcesses::MakeIndexes(bool asThreads) {
 TEST_F(DiskProcesses, MakeIndexesOfABusyTable) { MakeIndexes(false); }
 TEST_F(DiskProcesses, MakeIndexesOfABusyTableAsThreadsToo) { MakeIndexes(true); }
 
-// Who waits for a record to edit it learns what the one before made of it.
+// A session that waits to edit a record gets it as the editor before has left it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   CreateDatabase();
   const auto open = [this](TKRVLocalSession& session) { Connect(session, true); };
@@ -742,7 +742,7 @@ TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
   const auto size = std::filesystem::file_size(file.path);
 
   for (int round = 0; round < 6; ++round) {
-    // Whoever is connected keeps the pages of the dead taken, as they might be those of the living.
+    // As long as others are connected, pages of dead processes stay taken: they might be those of the living.
     const bool isConnected = round % 3 == 0;
     if (!isConnected) {
       log.reset();

@@ -1,4 +1,4 @@
-// While a program uses a database file alone, others may look on: they open it to read.
+// Onlookers: while a program uses a database file alone, others may open it to read.
 
 #include <signal.h>
 
@@ -257,7 +257,7 @@ TEST_F(Onlookers, SeeWholeTransactionsOfASingleUser) {
   const pid_t writer = Start([&] { ChangeAllAlike(*committed); });
   while (*committed == 0) std::this_thread::yield();
 
-  // Two who look on, and leave the writer no pause.
+  // Two onlookers, which leave the writer no pause.
   RunAll(false, 2, [&](int) {
     TKRVLocalSession session;
     Connect(session, false);
@@ -271,7 +271,7 @@ TEST_F(Onlookers, SeeWholeTransactionsOfASingleUser) {
   WaitFor(writer);
 }
 
-// Those who look on can't take back what is left of a commit.
+// Onlookers can't roll back an unfinished commit.
 TEST_F(Onlookers, SeeWholeTransactionsOfASingleUserWhoIsKilled) {
   constexpr int kRounds = 20;
   CreateDatabase();

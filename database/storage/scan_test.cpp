@@ -364,7 +364,7 @@ void View::ReadInAnyOrder() {
   lowBound_ = highBound_ = {};
   NeededFields needed = {{static_cast<size_t>(Below(kFields))}, Below(2) == 0};
   if (Below(2)) needed.Fields.push_back(static_cast<size_t>(Below(kFields)));
-  // Those of the filters are among them.
+  // The needed fields include those of the filters.
   const bool isOfFilter = filter_ || sqlFilter_ || hasCallback_;
   if (isOfFilter) needed.Fields = {Id, A, B};
   const auto valuesOf = [&](const Row& row) {
@@ -595,7 +595,7 @@ TEST_P(ScanTest, ShowsWhatAPlainModelShows) {
   for (unsigned i = 0; i < count && !HasFatalFailure(); ++i) Try(first + i, 1000);
 }
 
-// What a scan does only to save time shows in how often it tests its condition.
+// Counts how often a scan tests its condition, as this shows whether its shortcuts work.
 class ScanWorkTest : public testing::Test {
  protected:
   static constexpr int kRecords = 3000;
@@ -650,7 +650,7 @@ TEST_F(ScanWorkTest, WhoWantsOneRecordGetsItInOrder) {
   view_->WantedRecords = 1;
   const auto readOne = [&](auto&) { view_->GetRecord(TKRVGetMode::Next); };
   EXPECT_LE(Count({{A, Less, 8}}, "byId", readOne), 1);
-  // Who goes on behind the few gets all others by the shortest way.
+  // A reader that goes on behind the first few records gets all others by the shortest way.
   const auto readOn = [&](auto& condition) {
     view_->GetRecord(TKRVGetMode::Next);
     EXPECT_LE(condition.Tests, 30);
@@ -722,7 +722,7 @@ TEST_F(ScanWorkTest, LocateTestsNoMoreRecordsThanTheirIndexListsWhereTheyLieToge
     }
 }
 
-// As EXISTS asks, and then somebody who reads on.
+// Reads as EXISTS does, and then goes on reading.
 TEST_F(ScanWorkTest, TheFirstOfARangeDoForWhoWantsAnyFew) {
   const TKRVCursor::NeededFields needed = {{Id, A, B}, true};
   view_->Needed = &needed;

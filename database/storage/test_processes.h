@@ -1,4 +1,4 @@
-// What tests need who let several processes work with one database file.
+// Helpers for tests in which several processes work with one database file.
 #pragma once
 
 #include <sys/mman.h>
