@@ -88,7 +88,10 @@ ZEVProc FindOLMPortMethodAdapter(ZEVContainer* container, const char*, const cha
 
 PortClient::PortClient(ZEVContainer* port)
     : port_(Valid(port)), methods_(zev::GetMethodTable<OLMPortMethods>(port)) {
-  if (!methods_) throw zev::CZEVError("missing method", "ZEV");  // the font engine's glue
+  if (!methods_)
+    throw zev::CZEVError(
+        "missing method",
+        "ZEV");  // in the font engine's form, the glue returns null instead of throwing
 }
 
 COLMRasterPort::COLMRasterPort(ZEVContainer* port) : COLMPort(port) {

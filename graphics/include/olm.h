@@ -453,9 +453,9 @@ typedef ZEVContainer* OLMNewCompositeServerProcV2(ZEVContainer* images, const OL
   PROC(NewCompositeServer, OLMNewCompositeServerProcV2)
 
 /* ==== "OLMPortInterface" ====
- * A port is what is drawn on. It has a path, a state with matrix, clip, paint and line style, and
- * keeps the latest error. Procs with a ZEVError* result do nothing but return that error once there
- * is one; the earlier procs of the same names draw on and only keep it.
+ * A port is a target for drawing. It has a path, a state with matrix, clip, paint and line style,
+ * and keeps the latest error. Procs with a ZEVError* result do nothing but return that error once
+ * there is one; the earlier procs of the same names draw on and only keep it.
  */
 enum {
   OLMBlendNormal = 0,

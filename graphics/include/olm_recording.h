@@ -25,9 +25,9 @@ extern "C" {
  *
  *     ShowFloat    Show
  *     Image        GSave, SetColorServer with the image as a paint, the path of its outline, Fill,
- *                  GRestore; for the two kinds of mask SetAlphaServer instead: who ignores soft masks
- *                  paints a filled square. The flags of that paint have OLMImageMask: it doesn't replace
- *                  the soft mask that is set, but both count
+ *                  GRestore. For the two kinds of mask, SetAlphaServer replaces SetColorServer, so a
+ *                  port that ignores soft masks paints a filled square. The flags of that paint have
+ *                  OLMImageMask: it doesn't replace the soft mask that is set, but both count
  *     Rect         MoveTo, three times LineTo, ClosePath
  *     Rotate       Concat
  *

@@ -10,7 +10,7 @@
 extern "C" {
 #endif
 
-/* ==== Runs. New ones are the caller's, who ends them with ReleaseRun ==== */
+/* ==== Runs. The caller owns new ones, and frees them with ReleaseRun ==== */
 
 typedef OLMRun* OLMUtilsIntersectRunsProc(const OLMRun* a, const OLMRun* b);
 typedef OLMRun* OLMUtilsUnionRunsProc(const OLMRun* a, const OLMRun* b);

@@ -262,8 +262,8 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
         ToRect16(RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds())));
     return ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside});
   };
-  // In pixels. Up to this size, one drawing serves for all tiles. Larger tiles are drawn one by
-  // one, as far as each shows.
+  // In pixels. Up to this size, one drawing serves for all tiles of a repeated step. All others are
+  // drawn one by one, as far as each shows.
   constexpr double kLargestLayer = 0x100000;
   const Rect16 first = reachOf(0, 0);
   if (isRepeated && Contains(kPageRange, first) && AreaOf(first) <= kLargestLayer) {
