@@ -88,10 +88,8 @@ ZEVProc FindOLMPortMethodAdapter(ZEVContainer* container, const char*, const cha
 
 PortClient::PortClient(ZEVContainer* port)
     : port_(Valid(port)), methods_(zev::GetMethodTable<OLMPortMethods>(port)) {
-  if (!methods_)
-    throw zev::CZEVError(
-        "missing method",
-        "ZEV");  // in the font engine's form, the glue returns null instead of throwing
+  // In the font engine, the glue to the binder returns null instead of throwing.
+  if (!methods_) throw zev::CZEVError("missing method", "ZEV");
 }
 
 COLMRasterPort::COLMRasterPort(ZEVContainer* port) : COLMPort(port) {
