@@ -92,8 +92,8 @@ void Join(uint8_t* pixels, int count, const uint8_t* const* planes) {
       std::memcpy(pixels + i * 4, &pixel, 4);
     }
   } else {
-    const uint8_t*
-        from[kBytes];  // a copy, so that the compiler knows that the stores don't change it
+    // A copy of the pointers: the compiler knows that the stores don't change it.
+    const uint8_t* from[kBytes];
     std::copy_n(planes, kBytes, from);
     for (int i = 0; i < count; ++i)
       for (int b = 0; b < kBytes; ++b) pixels[i * kBytes + b] = from[b][i];
