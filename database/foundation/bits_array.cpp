@@ -29,7 +29,8 @@ void TKRVBitsArray::Check(int64_t n, int64_t count, int32_t code) const {
 
 size_t TKRVBitsArray::FindChunk(int64_t number) const {
   if (chunks_.empty() || chunks_.back().number < number) return chunks_.size();
-  // Without gaps a chunk stands at its number; at the end stands the one that is being filled.
+  // If no chunk is missing, a chunk's index is its number. The last chunk is the one that is mostly
+  // being filled.
   if (chunks_.back().number == number) return chunks_.size() - 1;
   const auto place = static_cast<size_t>(number);
   if (place < chunks_.size() && chunks_[place].number == number) return place;

@@ -111,8 +111,8 @@ uint32_t Crc32ByTables(uint32_t crc, std::span<const std::byte> bytes) {
   return Crc32ByTables(Crc32ByTables(0, remainder), {at, left});
 }
 
-// The same with two remainders to a register. The last two are a message of 32 bytes with the same
-// checksum as all before.
+// Crc32ByMultiplication with two remainders to a register. The last two are a message of 32 bytes
+// with the same checksum as all before.
 [[gnu::target("vpclmulqdq,avx2")]] uint32_t Crc32ByWideMultiplication(
     uint32_t crc, std::span<const std::byte> bytes) {
   constexpr size_t kLanes = 4, kWide = 2 * kStep;

@@ -1,4 +1,4 @@
-// Decoding skips all characters that are no digits of the format: they are layout.
+// An alphabet has the format's digits first, and then layout characters, which decoding skips.
 
 #include "string_formats.h"
 

@@ -1,5 +1,5 @@
-// From a block algorithm to a cipher: the chain modes, written once for all algorithms and compiled
-// into each, so that no call stands between the blocks of a buffer.
+// Makes a cipher from a block algorithm. The chain modes are written once for all algorithms and
+// compiled into each, so that no call stands between the blocks of a buffer.
 //
 // An Algorithm is its own key schedule:
 //   static constexpr std::string_view kClassName;

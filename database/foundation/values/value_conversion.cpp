@@ -434,8 +434,8 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
   return result;
 }
 
-// Refuses dates and moments outside the years 1 to 9999, and times longer than a day, when a number was converted to
-// be stored.
+// Checks a date, a time or a moment that is to be stored. A time alone is no moment. One that was made from a number
+// may lie outside the years 1 to 9999, or be longer than a day.
 void CheckMoment(const TKRVVariant& given, TKRVVariant& moment) {
   const BaseType type = moment.DataType();
   if (type == BaseType::DateTime && given.DataType() == BaseType::Time) throw NoConversion();

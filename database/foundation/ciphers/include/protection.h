@@ -50,8 +50,8 @@ class TProtection {
   // no destination. A negative size means the whole source.
   void ProcessStream(TKRVStream& source, TKRVStream* dest, int64_t size, TCodingAction action);
 
-  // In place when both are the same file or there is no second name. A digest only reads the
-  // source.
+  // Codes a file, in place when both names mean the same file or there is no second one. A digest
+  // only reads the source.
   void ProcessFile(const std::string& source, const std::string& dest, TCodingAction action);
 
   // Decoding takes text in the string format `format` (string_formats.h) and gives bytes; every

@@ -20,8 +20,8 @@ TKRVCompressionAlgorithm GetCompressionAlgorithmByName(std::string_view name);
 // smallest.
 int32_t GetDefaultBlockSize(uint8_t mode);
 
-// Nothing when the compressor refuses: no input, no algorithm, or a mode that it doesn't have
-// (ZLIB takes 0 to 9, the others 1 to 9).
+// Compresses `input`. Returns nothing for an empty input, for no algorithm, and for a mode that the
+// algorithm doesn't have (ZLIB takes 0 to 9, the others 1 to 9).
 std::optional<std::vector<std::byte>> CompressBuffer(TKRVCompressionAlgorithm algorithm,
                                                      uint8_t mode,
                                                      std::span<const std::byte> input);

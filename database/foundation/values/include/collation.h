@@ -37,8 +37,8 @@ std::string GetTextAfterPrefix(std::string_view prefix);
 // second one. These may be empty: then there is no such bound.
 std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view prefix);
 
-// Of all texts that are equal when case is ignored, the first or the last one in the order. Of narrow
-// text these are LowerCase and UpperCase.
+// The first or the last one, in the order, of all texts that equal this one when case is ignored. For narrow text,
+// these are LowerCase and UpperCase.
 std::u16string GetSpelling(std::u16string_view text, bool last);
 
 // CompareText for UTF-16 text at any address, such as inside a record. The sizes are in bytes.

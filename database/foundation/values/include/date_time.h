@@ -47,7 +47,7 @@ struct CalendarDate {
   int year = 0, month = 0, day = 0;
 };
 
-// Nothing when there is no such day, or its year lies outside 1 to 9999.
+// The day of a calendar date. Nothing when there is no such day, or its year lies outside 1 to 9999.
 std::optional<int32_t> DayFromCalendar(CalendarDate date);
 bool IsDay(int64_t day);  // of these years
 CalendarDate CalendarFromDay(int32_t day);
