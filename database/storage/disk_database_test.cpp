@@ -164,7 +164,8 @@ TEST_F(DiskDatabase, AnEmptiedFileIsAnError) {
   EXPECT_NE(ErrorOf([&] { people.Insert(2, "Grace"); }), 0);
 }
 
-// A file that was deleted while it is open takes no changes: they would be lost without an error.
+// A file that was deleted or replaced while it is open takes no changes: they would be lost without
+// an error.
 TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
   const TestFile backup, other;
   {
@@ -338,7 +339,8 @@ TEST_F(DiskDatabase, WhoLeavesTakesNothingOfOthersAlong) {
   EXPECT_EQ(me.GetRecordCount(), 2);
 }
 
-// Otherwise each would commit and undo what others have changed.
+// Sessions of a single user take turns: otherwise each would commit and undo what others have
+// changed.
 TEST_F(DiskDatabase, SessionsOfOneUserTakeTurns) {
   const auto mine = Connect(), theirs = Connect();
   CreatePeople(*mine);

@@ -95,7 +95,7 @@ bool TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDe
   Close();
   bool isNew = false;
   const std::lock_guard lock(Database().Lock());
-  // Nobody else makes one of that name between the look and the new table.
+  // With the list in use, nobody else can create a table of that name after the check.
   const auto use = Database().ReadOnly ? TKRVTableListUse::Reading : TKRVTableListUse::Changing;
   Database().OpenTable(TableName, use, [&](TKRVTableData* there) {
     isNew = !there;

@@ -237,7 +237,8 @@ TKRVGetResult TKRVScan::GoInIndex(TKRVBookmark& place, bool forward) {
     return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
   };
 
-  // Mostly the last step ended here, and what it knew still holds. That saves finding the entry.
+  // The last step has mostly ended at this record. Its position in the index is cached, which saves finding the
+  // entry.
   TKRVIndexPositionCache& cache = *cursor_.positionCache_;
   TKRVKeyPath& path = cache.Path;
   const bool isAtEnd = place.Bof || place.Eof;
@@ -268,7 +269,7 @@ bool TKRVScan::FindStart(const TKRVBookmark& place, const std::byte* key, bool f
   const TKRVIndexBound& start = forward ? plan_.InOrder.Low : plan_.InOrder.High;
   if (place.Bof || place.Eof) return index.Seek(Session(), start, forward, path);
   if (start.Relation != TKRVKeyRelation::Any) {
-    // Of equal records, a range may hold only some: the place counts as theirs.
+    // A range may hold only some of several equal records. The place then counts as theirs.
     const auto distinct = static_cast<size_t>(cursor_.distinctKeyCount_);
     const bool isWithin = distinct > 0 && distinct < start.Columns;
     const int order = index.CompareKeys(key, start.Record, isWithin ? distinct : start.Columns);

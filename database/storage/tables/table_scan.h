@@ -3,8 +3,8 @@
 //
 // A scan begins with a plan (scan_plan.h). If the table can be read in the cursor's order, steps go from record to
 // record. If other indexes lead to the records quicker, and for counting, a set of all of them is made first. It is
-// valid until another cursor changes a record. To read many records at a time, there are quicker ways
-// (table_scan_batches.cpp).
+// valid until a record changes; a set in storage order also survives changes through this cursor. To read many
+// records at a time, there are quicker ways (table_scan_batches.cpp).
 #pragma once
 
 #include <cstddef>

@@ -153,7 +153,7 @@ class TKRVPageManager {
   // The state of the free-space search in a table's list of pages (btree_page_index.h). It is kept here since most
   // statements open the table anew.
   struct RoomSearch {
-    int32_t Taken = -1;       // the page that got data last; it may be full or gone
+    int32_t Taken = -1;       // a new page, or the last that a search found; may be full or gone
     int32_t SearchedTo = -1;  // the last page of the leaf that was searched last
     int NewPagesFirst = 0;    // to take before the next search
   };

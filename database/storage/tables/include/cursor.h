@@ -267,7 +267,7 @@ class TKRVLocalCursor : public TKRVCursor {
   // Finds or makes an index that sorts by these columns and returns its name. It lasts as long as
   // some cursor has the table open.
   std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
-  // Also makes it the current one and shows only the first record of equal ones.
+  // Makes such an index the current one, and shows only the first record of equal ones.
   void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
 
   // All fields NULL, then defaults.

@@ -99,7 +99,7 @@ class TKRVLocalSession : public TKRVBaseSession {
   void Rollback();
   void FlushBuffers();
 
-  // These do nothing for databases without a file.
+  // The operations below do nothing for databases without a file.
   //
   // SaveLastCommit copies the file as it was after the last commit, without changes in progress. For callers that
   // take longer to read all of it: others can commit while the copy is read. `goesOn` is called between portions,

@@ -50,7 +50,7 @@ class TKRVTableData {
 
   // The first cursor may have to load the table, the last one to unload it. When the cursor wants exclusive use, but
   // this thread or session has the table open, throws ExclusiveAccessRefused. While others are in the way, throws a
-  // TKRVTableInUse, or a TKRVTableWantedByOthers.
+  // TKRVTableInUse or, if waiting for them is useless, another exception (see AwaitOthers).
   virtual void OpenCursor(TKRVCursor& cursor);
   virtual void CloseCursor(TKRVCursor& cursor);
   bool HasCursors() const { return !cursors_.empty(); }
