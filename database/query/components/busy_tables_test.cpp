@@ -48,7 +48,7 @@ TEST_P(SeparateConnections, ABackupHasWhatWasCommittedAndLetsOthersStore) {
   copy.Database.DeleteDatabase();
 }
 
-// By another name, a file is opened as by another process.
+// A file that is opened by another name counts as opened by another process.
 TEST_P(SeparateConnections, ABackupGoesOnBesideOtherProcesses) {
   const std::string otherName = file_ + ".link";
   std::filesystem::create_hard_link(file_, otherName);
@@ -73,7 +73,7 @@ TEST_P(SeparateConnections, ABackupGoesOnBesideOtherProcesses) {
   std::filesystem::remove(otherName);
 }
 
-// It reads pages whichever table they say they are of; others don't.
+// A backup reads pages whichever table they belong to; other connections must not.
 TEST_P(SeparateConnections, ABackupShowsNobodyAnotherTablesRows) {
   me_.Run(
       "CREATE TABLE gone (v INTEGER, t CHAR(2000)); INSERT INTO gone VALUES (1, 'a');"
@@ -130,7 +130,7 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
   }
 }
 
-// Each makes sure that there is a table, and stores a row in it.
+// Each thread makes sure that there is a table, and stores a row in it.
 TEST_P(SeparateConnections, ATableThatSeveralMakeAtOnceKeepsTheRowsOfAll) {
   constexpr int kUsers = 4, kTables = 30;
   std::vector<std::unique_ptr<User>> users;
@@ -206,7 +206,7 @@ TEST_P(SeparateConnections, ATableStaysThatCameAfterALookForIt) {
   EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
 }
 
-// What a program has read of a table is old when it asks for another structure.
+// The definitions that a program has read may be outdated when it restructures the table.
 TEST_P(SeparateConnections, ATableIsRestructuredAsItIsThen) {
   struct Case {
     const char* meanwhile;
@@ -237,7 +237,7 @@ TEST_P(SeparateConnections, ATableIsRestructuredAsItIsThen) {
        move, "id=1 road=a "},
       {"SELECT * INTO copy FROM people; DROP TABLE people; RENAME TABLE copy TO people", move,
        "id=1 road=a "},
-      // Whose column "street" is this?
+      // Another column has the name "street" now.
       {"ALTER TABLE people DROP COLUMN street; ALTER TABLE people RENAME COLUMN city TO street",
        move, "id=1 street=b "},
   };
@@ -464,7 +464,7 @@ TEST_P(SeparateConnections, OfTwoWhoWantATableForThemselvesOneGivesUpAtOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
-// What they stored would be lost with the old file.
+// Changes that others store in the old file would be lost.
 TEST_P(SeparateConnections, NobodyElseOpensAFileThatIsRepaired) {
   me_.Database.Close();
   other_.Database.Close();
@@ -580,7 +580,8 @@ TEST_P(SeparateConnections, ATableThatIsMadeOfItselfLosesNoRow) {
   EXPECT_EQ(me_.Ask("SELECT SUM(money) FROM safe"), std::to_string(stored) + " ");
 }
 
-// Otherwise somebody could change the source and miss the new table, or see it replaced after all.
+// The source stays locked until the new table has its name. Otherwise another user could change the
+// source, and miss the new table or see it replaced after all.
 TEST_P(SeparateConnections, ATableIsMadeBeforeItsSourceChanges) {
   me_.Run("CREATE TABLE made (money INTEGER)");
   TKRVLocalCursor made(*other_.Database.Handle(), "made"),

@@ -23,7 +23,8 @@ void TKRVDataSetContext::Start(bool isSilent) {
   DisableTempFiles = dataSet_.Database().DisableTempFiles;
 }
 
-// One of the databases may end now, and another component take over its connection.
+// The locks are copied first: a database may end now, and another component take over its
+// connection.
 void TKRVDataSetContext::HoldConnections(TKRVHeldConnections& held) const {
   if (others_.empty()) return;
   std::vector<std::shared_ptr<TKRVConnectionLock>> turns;
@@ -71,7 +72,7 @@ void TKRVDataSetContext::NoteLook(std::string_view table, bool isThere) {
   dataSet_.Database().looks_.Note(table, isThere);
 }
 
-// The statement has the connection already.
+// The statement holds the connection already, so these don't lock it.
 void TKRVDataSetContext::StartTransaction() { dataSet_.Database().BeginTransaction(GetSession()); }
 void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }
 void TKRVDataSetContext::Rollback() { GetSession().Rollback(); }

@@ -9,18 +9,18 @@
 
 namespace krv {
 
-// Used only while the data set holds its database.
+// A context may only be used while its data set holds the database.
 class TKRVDataSetContext : public TKRVSQLContext {
  public:
   explicit TKRVDataSetContext(TKRVDataSet& dataSet) : dataSet_(dataSet) {}
   ~TKRVDataSetContext() override;
 
-  // Around each run. Takes over the settings of data set and database. `isSilent`: nothing of long work
-  // is shown.
+  // Call this before each run. It takes over the settings of the data set and its database.
+  // `isSilent`: the progress of long work isn't shown.
   void Start(bool isSilent);
   void End() { running_.Release(); }
 
-  // Besides the data set's own connection.
+  // Locks the connections of the other databases that the statements use.
   void HoldConnections(TKRVHeldConnections& held) const;
   bool TryToHoldConnections(TKRVHeldConnections& held) const;  // without waiting
 
@@ -42,7 +42,7 @@ class TKRVDataSetContext : public TKRVSQLContext {
   TKRVDataSet& dataSet_;
   bool isSilent_ = true;
   std::vector<TKRVDatabase*> others_;  // that GetSessionOf opened
-  TKRVHeldConnections running_;        // theirs, while statements run
+  TKRVHeldConnections running_;        // their connections, while statements run
 };
 
 }  // namespace krv

@@ -34,7 +34,7 @@ std::vector<Opening>& Openings() {
   return all;
 }
 
-// One more of them while it lives. Other threads may use the lists meanwhile.
+// Scope guard that adds a database to Openings(). Other threads may use the lists meanwhile.
 class OpeningInProgress {
  public:
   OpeningInProgress(const TKRVDatabase& database, TListsLock& lists)
@@ -55,7 +55,7 @@ class OpeningInProgress {
   const Opening opening_;
 };
 
-// True while this lives.
+// Scope guard that keeps a flag true.
 class FlagWhile {
  public:
   explicit FlagWhile(bool& flag) : flag_(flag) { flag_ = true; }
@@ -66,7 +66,8 @@ class FlagWhile {
   bool& flag_;
 };
 
-// Threads that were left behind by a fork open nothing any more.
+// Whether another thread is opening such a database. Threads that a fork has left behind don't
+// count.
 bool IsAnyOpenedElsewhere(auto isMeant) {
   return std::ranges::any_of(Openings(), [&](const Opening& opening) {
     return opening.thread != ThisThread() && IsThreadAlive(opening.thread) &&
@@ -74,7 +75,7 @@ bool IsAnyOpenedElsewhere(auto isMeant) {
   });
 }
 
-// False when that takes too long. Other threads may use the lists meanwhile.
+// Waits until `isDone`; false when that takes too long. Other threads may use the lists meanwhile.
 bool Await(auto isDone, TListsLock& lists) {
   return Retry(kLongestWait, isDone, [&lists](std::chrono::microseconds pause) {
     lists.unlock();
@@ -89,7 +90,7 @@ struct TKRVDatabase::Connection {
   explicit Connection(std::unique_ptr<TKRVLocalSession> file) : File(std::move(file)) {}
   std::unique_ptr<TKRVLocalSession> File;
   std::unique_ptr<TKRVLocalSession> Memory;  // for MEMORY tables beside the file's
-  // The last transaction was begun with this component, by this thread.
+  // The component with which the last transaction was begun, and the thread that did it.
   const TKRVDatabase* Beginner = nullptr;
   int BeginnerThread = 0;
 };
@@ -144,14 +145,16 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
   delete other;
 }
 
-// Another thread would go on with half of it.
+// Refuses to close during another thread's transaction: the thread would go on with only the second
+// half of it.
 void TKRVDatabase::CheckTransaction() const {
   const int thread = connection_->BeginnerThread;
   if (HasTransaction() && thread != ThisThread() && IsThreadAlive(thread))
     DatabaseError("Cannot close a database while another thread is in a transaction", this);
 }
 
-// Before anything is closed. Until `held` ends, no other thread begins to work with the data sets.
+// Called before anything is closed. Until `held` ends, no other thread begins to work with the data
+// sets.
 void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how,
                                  bool sharesConnection) const {
   const bool mayBeRefused = how == Ending::MayBeRefused;
@@ -186,7 +189,7 @@ TKRVLocalSession& TKRVDatabase::Hold(TKRVHeldConnections& held) const {
   }
 }
 
-// Makes the component one of the session that it names.
+// Moves the component to the session that it names.
 void TKRVDatabase::BindSession(bool activate) {
   TKRVSession* session = activate ? &GetSession(sessionName_) : FindSession(sessionName_);
   if (session && session != session_) {
@@ -239,7 +242,8 @@ void TKRVDatabase::SetKeepConnection(bool keep) {
   CloseUnused(HandleShared);
 }
 
-// A transaction would be rolled back: so its end closes the connection.
+// Closes a connection that is no longer used. If it is in a transaction, closing would roll that
+// back: so it closes at the transaction's end.
 void TKRVDatabase::CloseUnused(bool mayWait) {
   {
     const std::lock_guard lock(SessionListLock());
@@ -258,7 +262,7 @@ void TKRVDatabase::EndTransaction(const std::function<void(TKRVLocalSession&)>& 
   try {
     CloseUnused(false);
   } catch (const EDatabaseError&) {
-    // Another thread uses it: it stays open until its next use ends.
+    // Another thread uses the connection: it stays open until its next use ends.
   }
 }
 
@@ -322,14 +326,15 @@ void TKRVDatabase::Open(TListsLock& lists) {
     fileUnseen_ = FileUnseen::Missed;
     throw EDatabaseMissing(WithName("Database file '" + fileName_ + "' does not exist", this));
   }
-  // Only the databases of the process are there without a component that knows their file.
+  // Without a component that knows the file, only the databases of the process are there.
   if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
     throw EDatabaseMissing(WithName("No database is named '" + databaseName_ + "'", this));
   }
   try {
     connection_ = std::make_shared<Connection>(Connect(lists));
   } catch (...) {
-    // Whoever can't look has seen neither the file nor its tables, and replaces none of them.
+    // After a failure the program knows neither the file nor its tables, so it may replace none of
+    // them.
     fileUnseen_ = FileUnseen::Refused;
     looks_.NoteAll({});
     throw;
@@ -339,8 +344,8 @@ void TKRVDatabase::Open(TListsLock& lists) {
   session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
 }
 
-// An open connection. Files may have to be waited for, questions and repairs take long: other threads go
-// on with their databases meanwhile.
+// Returns an open connection. Waiting for a file, questions and repairs may take long: other
+// threads go on with their databases meanwhile.
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(TListsLock& lists) {
   const OpeningInProgress opening(*this, lists);
   for (;;) {
@@ -359,7 +364,7 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(TListsLock& lists) {
   }
 }
 
-// Takes over the settings of the file.
+// Opens the file, and takes over its settings.
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::ConnectToFile() {
   auto handle = MakeHandle();
   handle->SetConnected(true);
@@ -389,7 +394,8 @@ TKRVDatabase* TKRVDatabase::FindPartner() const {
   return nullptr;
 }
 
-// One that lives as long as it is used; or `stays`, and is found by the name of this one.
+// Makes a component with the same connection. It lives as long as it is used. If it `stays`, it
+// lives on, and is found by the name of this one.
 TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
   auto* const heir = new TKRVDatabase(session_);
   if (stays) heir->databaseName_ = databaseName_;
@@ -403,8 +409,9 @@ TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
   return *heir;
 }
 
-// What other threads have open goes on with another component of the same connection. When the program ends,
-// they may also be about to look for this one.
+// Moves the data sets that other threads use to another component with the same connection. At the
+// end of the program, that component also gets this one's name, as other threads may be about to
+// look for it.
 void TKRVDatabase::LeaveDataSets(Ending how) {
   std::vector<TKRVDataSet*> used;
   std::ranges::copy_if(dataSets_, std::back_inserter(used), &TKRVDataSet::IsUsedElsewhere);
@@ -428,8 +435,9 @@ bool TKRVDatabase::HasTransaction() const {
   return handle_->InTransaction && (connection_->Beginner == this || !FindPartner());
 }
 
-// Waits until no other thread uses the connection, if that has to be, and takes back the component's transaction where
-// others go on with the connection. They may use the lists meanwhile, and close or open the component.
+// Waits, if necessary, until no other thread uses the connection. Rolls the component's transaction
+// back if other components keep the connection. Meanwhile other threads may use the lists, and
+// close or open the component.
 void TKRVDatabase::PrepareToClose(TKRVHeldConnections& held, TListsLock& lists, Ending how) {
   std::shared_ptr<TKRVConnectionLock> turn;  // is held
   while (handle_ && !IsInherited()) {
@@ -448,17 +456,17 @@ void TKRVDatabase::PrepareToClose(TKRVHeldConnections& held, TListsLock& lists, 
       try {
         session.Rollback();
       } catch (const std::exception&) {
-        // A handler is at work, and the others have the transaction.
+        // A handler is running: the other components keep the transaction.
       }
     }
     lists.lock();
   }
 }
 
-// `mayWait`: for the connection. A caller that holds the lists must not.
+// `mayWait`: for the connection. That could be a deadlock when the caller has locked the lists.
 void TKRVDatabase::CloseFor(Ending how, bool mayWait) {
   TKRVHeldConnections held(false);
-  // Ends last, as a transaction that it rolls back may have to wait for readers.
+  // The connection ends last, as a transaction that it rolls back may have to wait for readers.
   std::shared_ptr<Connection> ended;
   TListsLock lists(SessionListLock());
   if (mayWait) PrepareToClose(held, lists, how);
@@ -491,7 +499,7 @@ TKRVLocalSession& TKRVDatabase::MemoryHandle() {
   return *memory;
 }
 
-// Details come before their masters. `work` may end data sets.
+// Calls `work` for details before their masters. `work` may destroy data sets.
 void TKRVDatabase::ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const {
   const auto countMasters = [](const TDataSet* dataSet) {
     int count = 0;
@@ -504,7 +512,8 @@ void TKRVDatabase::ForEachDataSet(const std::function<void(TKRVDataSet&)>& work)
     if (std::ranges::find(dataSets_, dataSet) != dataSets_.end()) work(*dataSet);
 }
 
-// What was typed into details, as where their master closes alone. With `isLast`, what can't be stored is lost.
+// Stores pending edits of details, as when only their master closes. With `isLast`, an edit that
+// can't be stored is lost.
 void TKRVDatabase::StoreDetails(bool isLast) {
   if (IsInherited()) return;
   const FlagWhile storing(

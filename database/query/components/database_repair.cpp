@@ -47,7 +47,7 @@ std::string FreeFileName(const std::string& name) {
   return file;
 }
 
-// Keeps what a file has under another name, before a copy without all of its original takes its place.
+// Keeps the old file under another name, before an incomplete copy takes its place.
 void KeepOldFile(const std::string& file, const char* ending, std::string& errors) {
   const std::string kept = FreeFileName(file + ending);
   std::error_code hasNoLinks;  // some file systems, as those of memory sticks
@@ -70,7 +70,8 @@ void NoteFor(const std::string& backup, const std::string& lacks) {
   if (!isImpossible) std::filesystem::last_write_time(note, time, isImpossible);
 }
 
-// Whether the backup lacks the same. Numbers, as of records, differ from night to night.
+// Whether the backup lacks the same data. Numbers, as of records, are ignored: they differ from
+// night to night.
 bool IsNotedFor(const std::string& backup, std::string lacks) {
   const std::string note = NoteOf(backup);
   std::error_code isMissing;
@@ -84,8 +85,8 @@ bool IsNotedFor(const std::string& backup, std::string lacks) {
   return noted == lacks;
 }
 
-// Whether a killed program has left the file: a database that nobody has finished, nor uses. It may not
-// even have begun to write.
+// Whether a killed program has left the file: an unfinished database that nobody uses, or an empty
+// file.
 bool IsAbandonedCopy(const std::string& file, const TKRVPassword& password) {
   if (std::filesystem::is_regular_file(file) && std::filesystem::is_empty(file))
     return !platform::SharedFile::IsInUse(file);
@@ -112,9 +113,9 @@ std::string WithoutLinks(std::filesystem::path file) {
   return file;
 }
 
-// A database that is written beside the file whose place it takes in the end; otherwise it goes. So do
-// those that killed programs have left. Others may make one for the same place meanwhile: each has a name of
-// its own.
+// A new database that is written beside the file which it will replace. The destructor deletes it
+// if it hasn't taken that place. Files that killed programs have left are deleted, too. Other
+// programs may write a database for the same place meanwhile, so each has a name of its own.
 class NewFile {
   platform::SharedFile reservation_;
 
@@ -133,7 +134,8 @@ class NewFile {
     std::filesystem::rename(Name, Target);
     isInPlace_ = true;
   }
-  // Unless there is a file now: then that has come later, and replaced this one.
+  // Takes the place only if it is free. A file that is there now was made later by another program,
+  // and stays.
   void TakeFreePlace() {
     std::error_code error;
     std::filesystem::create_hard_link(Name, Target, error);
@@ -166,7 +168,8 @@ class NewFile {
   bool isInPlace_ = false;
 };
 
-// Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
+// Puts the first `size` bytes of a file in front of `copy`: the data to which a database was
+// appended.
 void PutInFront(const std::string& file, int64_t size, const std::string& copy) {
   platform::RemoveAbandonedReplacements(copy);
   platform::FileReplacement joined(copy, platform::FileReplacement::Devices::AreRefused);
@@ -188,8 +191,8 @@ void PutInFront(const std::string& file, int64_t size, const std::string& copy) 
   if (error) throw std::system_error(error, copy);
 }
 
-// Others commit nothing while this lives, so that a copy has the whole of each transaction or nothing of
-// it, also of one that changed several tables.
+// Scope guard that keeps others from committing, so that a copy has the whole of each transaction
+// or nothing of it, also of one that changed several tables.
 class TablesAtRest {
  public:
   explicit TablesAtRest(TKRVLocalSession& source) {
@@ -212,7 +215,7 @@ class TablesAtRest {
       try {
         table->UnlockTable(TKRVTableLockType::Read);
       } catch (const std::exception&) {
-        // It ends with the session.
+        // The lock ends with the session.
       }
     }
   }
@@ -222,8 +225,9 @@ class TablesAtRest {
   std::vector<std::unique_ptr<TKRVLocalCursor>> tables_;
 };
 
-// A file without a name beside one of these, with what the last commit left. Null where there is no room for it and
-// the copy that is to be made, or no way to open it; or when `goesOn` has ended that.
+// Saves the state of the last commit to an unnamed temporary file in one of these folders. Null
+// when there is no room for it and the copy that is to be made, when it can't be opened, or when
+// `goesOn` has ended the work.
 std::unique_ptr<TKRVFileStream> SaveLastCommit(TKRVLocalSession& source,
                                                std::initializer_list<std::filesystem::path> places,
                                                const std::function<bool()>& goesOn) {
@@ -240,7 +244,7 @@ std::unique_ptr<TKRVFileStream> SaveLastCommit(TKRVLocalSession& source,
       if (!source.SaveLastCommit(*copy, goesOn)) return {};
       return copy;
     } catch (const std::exception&) {
-      // Others may write there.
+      // One of the other folders may take the file.
     }
   }
   return {};
@@ -251,11 +255,11 @@ std::unique_ptr<TKRVFileStream> SaveLastCommit(TKRVLocalSession& source,
                                  std::string_view(error.what()));
 }
 
-// For somebody who just looks whether a file is there.
+// The time to wait for a program that just looks whether the file is there.
 constexpr std::chrono::milliseconds kTimeToLook{500};
 
-// Nobody may write to a file that is replaced: it would be lost. Other copies may take its place too. There may
-// be none.
+// Locks a file that is to be replaced, since changes of other programs would be lost. Other copies
+// may replace it, too. The file needn't exist.
 void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
   const auto isKept = [&] {
     try {
@@ -272,7 +276,7 @@ void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
 }
 
-// Messages of a backup name the file that is read, which is no file of the user's.
+// A backup's errors name the temporary file that is read: puts the original's name in its place.
 std::string WithName(const std::string& name, const std::string& read, std::string_view message) {
   std::string text(message);
   for (size_t at = 0; name != read && (at = text.find(read, at)) != text.npos; at += name.size())
@@ -280,7 +284,7 @@ std::string WithName(const std::string& name, const std::string& read, std::stri
   return text;
 }
 
-// Each line with the name of the table.
+// Adds each line of `problems` with the name of the table.
 void AddProblems(const std::string& table, std::string_view problems, std::string& errors) {
   while (!problems.empty()) {
     const size_t end = std::min(problems.find('\n'), problems.size() - 1) + 1;
@@ -343,10 +347,10 @@ void TKRVDatabase::CreateDatabase() {
             "': there is a file that could not be opened. If nobody needs it any more, delete "
             "it first",
         this);
-  looks_.NoteAll({});  // the tables of a new one
+  looks_.NoteAll({});  // a new database has none
   if (std::exchange(fileUnseen_, FileUnseen::No) == FileUnseen::Missed && isThere) return;
   if (!isMissing || fileName_.empty()) return handle->CreateDatabase();
-  // Others may be about to open it: they find a whole database or no file.
+  // Others may be about to open the file: they must find a whole database or no file.
   NewFile made(fileName_, Settings.Password);
   if (!made.IsPossible()) return handle->CreateDatabase();  // says what is wrong
   handle->DatabaseFileName = made.Name;
@@ -379,7 +383,8 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   auto opened = OpenForCopy(true);
   TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
                             "Repairing Database...", SilentMode);
-  // A user who has ended the program ends it with the report: by then the copy must be gone.
+  // When a user has interrupted the program, the report's destructor ends it. The copy must be
+  // deleted by then, so it is declared after the report.
   const auto source = std::move(opened);
   NewFile copy(fileName_, source->Password);
   const std::string& file = copy.Target;
@@ -391,7 +396,7 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   const int64_t start = source->DatabaseData()->StartInFile();
   if (start > 0) PutInFront(file, start, copy.Name);
   if (!errors.empty()) KeepOldFile(file, ".damaged", errors);
-  // It was open to its user while it was made.
+  // Only this user could open the copy while it was made.
   std::filesystem::permissions(copy.Name, std::filesystem::status(file).permissions());
   // The old file is still open, so that nobody begins to work on it now.
   copy.TakePlace();
@@ -430,7 +435,8 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     errors = "Terminated by User.\r\n";
     return false;
   }
-  // It ends before the file whose descriptor it names: the next file of another thread gets the same number.
+  // `source` must end before `asItIsNow`: it opens that file by the number of its descriptor, which
+  // the next file of another thread would get.
   const auto source = asItIsNow ? OpenForCopy(false, asItIsNow->Path()) : std::move(original);
   original.reset();
   {
@@ -475,7 +481,7 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced,
     source->SetConnected(true);
     return source;
   };
-  // A single user would make do with reading a file that others have open.
+  // Without MultiUser, the connection would make do with reading a file that others have open.
   if (isReplaced) return connect(true, true, true);
   try {
     return connect(true, false, false);
@@ -499,7 +505,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
   dest.StartsIncomplete = true;
   try {
     dest.CreateDatabase();
-    // Before there is anything to read. It is for those who may use the original.
+    // Copies the original's permissions before there is anything to read.
     const platform::FileDescriptor file(open(fileName.c_str(), O_WRONLY | O_CLOEXEC));
     platform::TakeRights(file.Get(), fileName_);
     dest.SetConnected(true);

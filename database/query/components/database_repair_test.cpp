@@ -185,8 +185,8 @@ TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
   EXPECT_EQ(CountPeople(), 20);
 }
 
-// What these pages have, others tell too: where things are, how many records there are, and who has them
-// locked.
+// Other pages can make up for these: they also tell where things are, how many records there are,
+// and who has them locked.
 TEST_F(DatabaseTest, IsRepairedWithAllRecordsWithoutPagesThatOnlyHelpToFindOrShareThem) {
   for (const PageType type : {PageType::SystemDirectory, PageType::Sessions, PageType::TableLocks,
                               PageType::TableMostUpdated, PageType::Index}) {
@@ -211,7 +211,7 @@ TEST_F(DatabaseTest, IsRepairedWithAllRecordsWithoutPagesThatOnlyHelpToFindOrSha
   }
 }
 
-// Both have the same session ID, as all connections of a single user.
+// The two connections have the same session ID, as all connections of a single user.
 TEST_F(DatabaseTest, IsCopiedWhileAnotherConnectionWalksThroughIt) {
   database.CreateDatabase();
   TKRVTable first;  // to be copied, while the walk goes through the other one
@@ -459,7 +459,7 @@ TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
                    "Create database error");
   copy.Close();
 
-  // What a killed program would leave is no backup.
+  // The file that a killed program leaves is no backup.
   const std::string killed = folder / "killed.krv";
   const auto interrupt = [&](int) {
     std::filesystem::copy_file(backup + ".tmp", killed);
@@ -476,7 +476,7 @@ TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   EXPECT_TRUE(isAsked);
   copy.Close();
 
-  // The next copy takes it away.
+  // The next copy deletes that file.
   std::filesystem::copy(killed, backup + ".tmp");
   std::filesystem::rename(killed, backup + ".tmp2");
   isAsked = false;

@@ -40,8 +40,8 @@ std::vector<TKRVSession*> OtherSessionsOf(const TComponent* owner, const TKRVSes
   return others;
 }
 
-// While a process forks, nobody else changes the lists: so the new one has them whole. Whoever holds the
-// lock for long is not waited for, as he may be waiting for this thread.
+// Locks the lists while the process forks, so that the new process gets them whole. This doesn't
+// wait long for the lock: its holder may be waiting for this thread, which would be a deadlock.
 thread_local bool isHeldToFork = false;
 
 void HoldListsToFork() {
@@ -72,7 +72,7 @@ struct ProgramEnd {
     try {
       CloseAll();
     } catch (const std::exception&) {
-      // The next one who opens the files finds them as after a kill.
+      // The files are left as after a kill, for the next program that opens them.
     }
   }
 };
@@ -124,7 +124,7 @@ TKRVSession::~TKRVSession() {
   try {
     Deactivate(true);
   } catch (const std::exception&) {
-    // Other threads are at work, as when the program ends before them.
+    // Other threads still use the databases, as when the program ends before them.
   }
   SetAutoSessionName(false);
   // Databases that outlive their session go over to the default one.
@@ -208,7 +208,8 @@ void TKRVSession::SetName(std::string_view name) {
   if (autoSessionName_) UpdateAutoSessionName();
 }
 
-// The data sets and databases of its form go by its name, which they can't change while open.
+// Throws while a data set or database of the same owner is open: these use the session's name, and
+// can't change it then.
 void TKRVSession::CheckCanRename() const {
   if (!Owner()) return;
   for (TComponent* component : Owner()->Components()) {
@@ -220,7 +221,7 @@ void TKRVSession::CheckCanRename() const {
   }
 }
 
-// With the first number from the present one on that is free and gives a name which no other session has.
+// Takes a name with the first free number, from the present one on, that no other session has.
 void TKRVSession::TakeAutoName(std::string_view name) {
   std::vector<bool>& taken = List().autoNumbers;
   const auto isNameTaken = [&] {
@@ -291,14 +292,15 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
     if (!database.temporary_) return database.CloseUnused(false);
     database.CloseFor(TKRVDatabase::Ending::LeavesThemToOthers, false);
   } catch (const EDatabaseError&) {
-    return;  // another thread uses it without a data set: it stays open until its next use ends
+    return;  // another thread uses it: it stays open until its next use ends
   }
   delete &database;
 }
 
 TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent* owner) const {
   const std::lock_guard lock(SessionListLock());
-  // One that is open in the process which forked this one comes last, to say that it can't be used.
+  // A component that is open in the process which forked this one is the last choice: its error
+  // says that it can't be used.
   TKRVDatabase* inherited = nullptr;
   const auto isNamed = [name, &inherited](TKRVDatabase* database) {
     if (!EqualIgnoringCase(database->DatabaseName(), name)) return false;
@@ -312,8 +314,9 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
       return database;
     }
   }
-  // Several share a name only with their connection. A thread has its own component, which no other one closes; else
-  // one that has the connection is sure to stay for the moment, as is one that always opens when it is used.
+  // Components that share a name also share the connection. The thread's own component is the best
+  // choice, as no other thread closes it. The next best is an open one, or one that always opens
+  // when it is used.
   const auto rank = [](const TKRVDatabase& database) {
     if (database.thread_ == ThisThread()) return 2 + database.Connected();
     return int{database.Connected() || !database.keepConnection_};

@@ -131,7 +131,7 @@ TEST_F(DatabaseTest, AsksForThePassword) {
   EXPECT_EQ(database.Settings.Password.CipherType, TKRVCipherType::Blowfish);
   EXPECT_EQ(CountPeople(), 3);
 
-  // Who comes when it is open already has to know it, too.
+  // A component that opens the file while it is open needs the password, too.
   TKRVDatabase other;
   other.SetDatabaseName("other");
   other.SetDatabaseFileName(file);
@@ -241,7 +241,7 @@ TEST_F(DatabaseTest, IsMadeByWhoeverComesFirst) {
         try {
           if (!std::filesystem::exists(file)) own.CreateDatabase();
         } catch (const std::exception&) {
-          // Another one uses it already.
+          // Another thread uses the component already.
         }
         EXPECT_NO_THROW(own.Open());
       });
@@ -404,7 +404,7 @@ TEST_F(DatabaseTest, IsClosedInOrderWhenTheProgramExits) {
   EXPECT_FALSE(isAsked);
 }
 
-// What is compressed is written when the stream ends, where nothing can be raised.
+// Compressed data are written when the stream ends, where nothing can be raised.
 TEST_F(DatabaseTest, TellsWhenALargeObjectFoundNoRoom) {
   database.CreateDatabase();
   database.Open();

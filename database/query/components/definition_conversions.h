@@ -1,4 +1,4 @@
-// Between the columns and indexes that an application describes and those of the engine.
+// Converts definitions of columns and indexes between the forms of applications and of the engine.
 #pragma once
 
 #include "adv_index_defs.h"
@@ -8,10 +8,10 @@
 
 namespace krv {
 
-// The fields that a cursor shows.
+// Converts the fields that a cursor shows.
 TFieldDefs EngineFieldDefsToFieldDefs(const TKRVFieldDefs& fields,
                                       const TKRVConstraintDefs& constraints);
-// FieldTypeUnknown for unknown types.
+// Throws (FieldTypeUnknown) for unknown types.
 TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(const TFieldDefs& fields);
 TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields);
 
@@ -23,7 +23,7 @@ TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes);
 // (IndexDefinitionFieldUnknown), or with a field that isn't among `fields`
 // (IndexOptionFieldUnknown); EDatabaseError for a size that is no positive number.
 TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields);
-// The same, whatever fields there are. Temporary indexes are left out.
+// The same, without a look at the fields. Temporary indexes are left out.
 TKRVIndexDefs AdvIndexDefsToEngineIndexDefs(const TKRVAdvIndexDefs& indexes);
 TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,
                                       const TKRVAdvIndexDefs& indexes);

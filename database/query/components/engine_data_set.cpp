@@ -32,7 +32,7 @@ EKRVException NotEditing(int32_t code) {
 
 EKRVException NilPointer(int32_t code) { return EKRVException(code, "Nil pointer occured"); }
 
-// A text without what is behind its first `length` characters.
+// Cuts a text off behind its first `length` characters.
 TKRVVariant WithinLength(const TKRVVariant& value, int32_t length) {
   if (value.GetStringLength() <= length) return value;
   const auto size = static_cast<size_t>(length);
@@ -47,8 +47,8 @@ TKRVVariant WithinLength(const TKRVVariant& value, int32_t length) {
   return text;
 }
 
-// Puts the cursor back where it was: whoever asks for another record must not disturb the work that
-// called him.
+// Scope guard that puts the cursor back where it was: a handler that asks for another record must
+// not disturb the operation that called it.
 class KeptPlace {
  public:
   explicit KeptPlace(TKRVLocalCursor& cursor)
@@ -114,7 +114,8 @@ void TKRVDataSet::SetInMemory(bool inMemory) {
 
 // The database
 
-// A database component that named its session before that existed is still with the default one.
+// A database component that named its session before that existed is still in the default session:
+// moves it.
 void TKRVDataSet::CheckSessionDatabase() const {
   const std::lock_guard lock(SessionListLock());
   const TKRVSession* const session = FindSession(sessionName_);
@@ -234,7 +235,8 @@ void TKRVDataSet::CloseCursor() {
   cursorUse_.reset();
 }
 
-// Filters may ask for the time, for other records, or for what the program keeps elsewhere.
+// Tests all records anew: filters may depend on the time, on other records, or on the program's
+// state.
 void TKRVDataSet::InternalRefresh() { cursor_->Refresh(); }
 
 void TKRVDataSet::RequireIndex(std::string_view name) const {
@@ -297,7 +299,7 @@ void TKRVDataSet::InternalFirst() { cursor_->SetToBegin(); }
 void TKRVDataSet::InternalLast() { cursor_->SetToEnd(); }
 void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) { cursor_->StandOn(buffer); }
 
-// For the time of a question.
+// Moves the cursor to a record for a short time; KeptPlace moves it back.
 void TKRVDataSet::GoTo(const std::byte* record) {
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(record + cursor_->DataSize)});
 }
@@ -397,8 +399,9 @@ bool TKRVDataSet::HasOtherEdit() const {
   });
 }
 
-// Edit or Delete. A connection edits one record of a table at a time: so where another thread does, this
-// one lets it finish, as it would another user.
+// Runs `change`, which is Edit or Delete. A connection edits only one record of a table at a time.
+// If another thread edits one, this thread leaves the connection to it and waits, as for another
+// user.
 void TKRVDataSet::LockRecord(const std::function<void()>& change) {
   bool hasLeft = false;
   const bool isDone = RetryWithSleep(kLongestWaitForEditor, [&] {
@@ -431,7 +434,8 @@ void TKRVDataSet::CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofR
   CheckTransaction();
 }
 
-// The rows of a query may be a table in another file.
+// Refuses a change within a transaction if the rows are a table in another file, as those of a
+// query may be.
 void TKRVDataSet::CheckTransaction() const {
   const TKRVLocalSession& session = *cursor_->Session;
   const bool isInOtherFile = &session != &Handle() && !session.DatabaseFileName.empty();
@@ -485,7 +489,8 @@ void TKRVDataSet::InternalDelete() {
 // Fields. A calculated one has a byte that is 1 when it holds a value, and then the value, behind
 // the record.
 
-// A record that a filter tests has none until its handler asks for one.
+// Returns the record with calculated fields. For a record that a filter tests, they are only
+// calculated when its handler asks for one.
 std::byte* TKRVDataSet::GetCalculated(std::byte* record) {
   RecordInHand* const inHand = InHand();
   if (!inHand || inHand->HasCalcFields) return record;
@@ -533,7 +538,7 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   return !value.IsNull();
 }
 
-// Without reading a large object. What an open stream has written counts already: Post stores it.
+// Doesn't read large objects. Data written to an open stream count already, as Post stores them.
 bool TKRVDataSet::IsFieldNull(const TField& field) {
   if (!field.IsBlob() || field.FieldKind != TFieldKind::fkData) return TDataSet::IsFieldNull(field);
   std::byte* const record = GetActiveRecBuf();
@@ -586,7 +591,7 @@ void TKRVDataSet::UseBlob(size_t column, std::byte* record, auto use) {
   cursor_->RecordBuffer = record;
   GoTo(record);
   const bool isEdited = RecordState() == dsEdit;
-  // Where the edited record has no value, perhaps no longer, what is stored doesn't matter.
+  // If the edited record has no value, perhaps no longer, the stored one doesn't matter.
   const bool isNew =
       RecordState() == dsInsert || (isEdited && !cursor_->GetFieldData(column, nullptr, record));
   use(isNew, isEdited);
@@ -604,7 +609,8 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
   return stream;
 }
 
-// What was written is for the record that is being edited, whatever is asked about now.
+// The written data belong to the record that is being edited, even while another one is asked
+// about.
 void TKRVDataSet::CloseBlob(TKRVLocalBLOBStream* stream) {
   const Operation operation(*this);
   const KeptPlace place(*cursor_);
@@ -663,7 +669,8 @@ void TKRVDataSet::DeactivateFilters() {
 }
 
 bool TKRVDataSet::AcceptRecord(const std::byte* record) {
-  // A faulty Filter is refused, and the one before stays active; meanwhile the handler may have gone.
+  // When a faulty Filter is refused, the old one stays active, while the handler may be gone
+  // already.
   if (!OnFilterRecord()) return true;
   const KeptPlace place(*cursor_);
   RecordInHand tested(*this, dsFilter, const_cast<std::byte*>(record),
@@ -674,7 +681,7 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
   return accept;
 }
 
-// `change` sets one of the properties. Where that can't be, all of them stay as they were.
+// `change` sets one of the filter's properties. If the new filter fails, all of them are restored.
 void TKRVDataSet::ChangeFilter(const std::function<void()>& change) {
   const Operation operation(*this);
   if (!Active()) return change();

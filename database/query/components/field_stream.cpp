@@ -97,7 +97,8 @@ void TKRVBLOBStream::Change() {
 
 int64_t TKRVBLOBStream::GetSize() { return content_ ? content_->GetSize() : 0; }
 
-// Text would only change in memory.
+// Text is changed in memory, where a write would always succeed: so this checks the stream behind
+// it.
 void TKRVBLOBStream::RequireWritable(int32_t code) const {
   if (!engineStream_->IsWritable()) throw EKRVException(code, "Cannot write to read only stream");
 }

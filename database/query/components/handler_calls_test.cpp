@@ -185,7 +185,7 @@ TEST_P(Handlers, AskTheDataSetThatCallsThem) {
   table.SetFiltered(false);
   table.SetOnFilterRecord({});
 
-  // What an import copies can't be moved, edited or closed by its handlers.
+  // A data set that is being imported can't be moved, edited or closed by its handlers.
   table.OnCalcFields = {};
   TKRVTable copy;
   copy.SetInMemory(true);
@@ -252,7 +252,7 @@ TEST_P(Handlers, ReadEverythingOnARandomWalk) {
         self.Lookup("Id", {Number(below(200))}, "Name;Memo");
         self.GetRecordCount();
       } catch (const EDatabaseError&) {
-        // A filter asks.
+        // Filters may not ask these questions.
       }
       self.FieldByName("Size").SetAsInteger(static_cast<int>(person.Memo.size()));
     };

@@ -249,7 +249,7 @@ TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
   EXPECT_EQ(Ids(visits), "21 ");
 }
 
-// What a query shows after a refusal is what belongs to its master now.
+// After a refusal, a query shows the records that belong to its master now.
 TEST_F(MasterDetail, CatchesUpWithItsMasterAfterARefusedRecord) {
   TKRVQuery query;
   query.SetDatabaseName("practice");

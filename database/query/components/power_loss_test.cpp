@@ -1,6 +1,7 @@
-// Databases after the power went, after a program was killed, and on disks that fail. The system writes
-// what programs gave it in any order, but for what they waited for: here the writes are recorded, and some
-// of them get lost. Of a killed program, none does that it had made.
+// Databases after the power went, after a program was killed, and on disks that fail. The system
+// writes data in any order, except that a program can wait until they are on the disk. Here the
+// writes are recorded, and some of them get lost. When a program is killed, none of the writes that
+// it has made is lost.
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -57,7 +58,7 @@ std::atomic<size_t> writesToLive = SIZE_MAX;  // then the program is killed
 
 }  // namespace
 
-// In place of the C library's.
+// Replaces the function of the C library.
 extern "C" ssize_t pwrite(int file, const void* bytes, size_t size, off_t place) {
   if (writesToLive-- == 0) _exit(0);
   if (trouble.IsNext(file, place + static_cast<off_t>(size))) return -1;
@@ -134,7 +135,7 @@ class PowerLoss : public testing::Test {
     return image;
   }
 
-  // What the disk may have when the power goes after `count` writes.
+  // A content that the disk may have when the power goes after `count` writes.
   std::string Lose(const std::string& image, size_t count) {
     const auto end = writes.begin() + static_cast<ptrdiff_t>(count);
     const auto sync = std::find_if(std::make_reverse_iterator(end), writes.rend(),
@@ -346,7 +347,7 @@ TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {
           try {
             database.Rollback();
           } catch (const std::exception&) {
-            // It is taken back as soon as the disk takes writes.
+            // The change is rolled back as soon as the disk takes writes.
           }
         } else if (change.ends_with("FLUSH")) {
           isDone = true;  // but perhaps not on the disk
@@ -383,7 +384,8 @@ TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {
   }
 }
 
-// The next repair takes away what one has left that was killed, however early. Others' files stay.
+// The next repair deletes the files of a killed one, however early that was killed. Other files
+// stay.
 TEST_F(PowerLoss, LeavesNoHalfOfARepair) {
   for (const char* password : {"", "secret"}) {
     const TestFile file;

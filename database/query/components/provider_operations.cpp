@@ -1,5 +1,5 @@
-// What tables and queries answer to a provider: the component that reads a data set on behalf of a
-// client, and writes the client's changes back.
+// Operations of tables and queries for a provider: the component that reads a data set on behalf of
+// a client, and writes the client's changes back.
 
 #include <algorithm>
 #include <charconv>
@@ -99,7 +99,7 @@ void TKRVDataSet::PSReset() {
 
 // Tables
 
-// Persistent fields may leave columns out.
+// Whether the data set has all fields of an index: persistent fields may leave columns out.
 bool TKRVTable::HasFieldsOf(const TIndexDef& index) const {
   const auto isData = [](const auto& field) { return field->FieldKind == TFieldKind::fkData; };
   return std::ranges::none_of(Fields(), isData) ||

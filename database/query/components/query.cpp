@@ -17,7 +17,7 @@ namespace krv {
 
 namespace {
 
-// Of a row's values, but for large objects.
+// A hash of a row's values, but for large objects.
 uint64_t HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
   std::string values;
   for (size_t i = 0; i < fields.GetCount(); ++i) {
@@ -197,7 +197,8 @@ bool TKRVQuery::Run() {
 
 bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.IsResultStored(); }
 
-// Parameters that the program has taken away, or left to the master, ask for nothing else.
+// Whether a parameter has another value than in the last run. Parameters that the program has
+// removed, or left to the master, don't count.
 bool TKRVQuery::IsAskedAnew() const {
   const TDataSet* const master = masterLink_.DataSet();
   const bool hasMaster = master && master->Active();
@@ -233,7 +234,7 @@ void TKRVQuery::InternalRefresh() {
   Reopen();  // the rows are a copy: the text has to run again
 }
 
-// A copied row has another place after each run, so that its bookmark has a hash of its values, too.
+// A copied row has another place after each run, so its bookmark also has a hash of its values.
 size_t TKRVQuery::BookmarkSize() const {
   return TKRVDataSet::BookmarkSize() +
          (context_->processor.ResultReadOnly() ? sizeof(uint64_t) : 0);
@@ -273,7 +274,8 @@ void TKRVQuery::EditEnded() {
 
 void TKRVQuery::RefreshParams() {
   if (!Active() || !masterLink_.Active() || masterLink_.DataSet()->State() == dsSetKey) return;
-  // Closing would drop an edit. One that can't be stored goes on first.
+  // Reopening would drop a pending edit, so that is stored first. If it can't be, the query runs
+  // again when the edit ends.
   isBehindMaster_ = true;
   CheckBrowseMode();
   if (!isBehindMaster_) return;

@@ -1,5 +1,5 @@
-// What a component has worked out from its records, filters and indexes goes when these change: afterwards it
-// shows what a new one would.
+// A component keeps results that it has derived from its records, filters and indexes. When these
+// change, it must show what a new component would show.
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -67,7 +67,7 @@ class Refresh : public testing::TestWithParam<const char*> {
 INSTANTIATE_TEST_SUITE_P(Databases, Refresh, testing::Values("MEMORY", "File"),
                          [](const auto& test) { return std::string(test.param); });
 
-// Whatever has become of an edited record, Delete takes that one or none.
+// Delete removes the edited record or none, whatever others have done to that record.
 TEST_P(Refresh, DeletingAnEditedRecordSparesItsNeighbours) {
   other.Open();
   int refused = 0;
@@ -110,7 +110,7 @@ TEST_P(Refresh, DeletingAnEditedRecordSparesItsNeighbours) {
   EXPECT_EQ(other.GetRecordCount(), 3);
 }
 
-// Its user would lose what he has typed.
+// The user who edits the record would lose his changes.
 TEST_P(Refresh, StatementsSpareARecordThatIsEdited) {
   table.Edit();
   table.FieldByName("k").SetAsInteger(9);

@@ -83,7 +83,8 @@ TEST_P(SeparateConnections, AnEditEndsBesideAStatementThatNeedsItsRecord) {
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "21 ");
 }
 
-// The edit can only be stored when the transaction ends, which needs the record.
+// The edit can only be stored when the transaction ends, and the transaction needs the record: a
+// deadlock.
 TEST_P(SeparateConnections, ATransactionIsToldAtOnceThatAnEditorWaitsForIt) {
   std::latch isEdited(1), hasChanged(1);
   std::jthread editor([&] {
@@ -131,7 +132,7 @@ TEST_P(SeparateConnections, AFiltersHandlerDoesWhatItLikes) {
   EXPECT_NE(seen, "0 ");
 }
 
-// Among themselves they are like those of a single user.
+// The connections of an exclusive program treat each other like those of a single user.
 TEST_P(SeparateConnections, ThoseOfAnExclusiveProgramTakeTurns) {
   me_.Database.Close();
   other_.Database.Close();
@@ -206,7 +207,7 @@ TEST_P(SeparateConnections, WhoHasReadThroughAConnectionDoesNotHaveItsTransactio
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "2 ");
 }
 
-// The commit waits for the reader, and its handler for the commit.
+// The commit waits for the reader, whose handler waits for the commit: a deadlock.
 TEST_P(SeparateConnections, AHandlerThatWritesBesideACommitGivesUpAtOnce) {
   if (GetParam()) GTEST_SKIP() << "others change other tables";
   std::atomic<bool> hasChanged = false, isInHandler = false;
@@ -347,7 +348,8 @@ TEST_P(SeparateConnections, ReadersOfTwoFilesArentHeldUpByWriters) {
   std::filesystem::remove(secondFile);
 }
 
-// Its owner would wait for the connection, and whoever has that for the end of the transaction.
+// The transaction's owner would wait for the connection, and its holder for the end of the
+// transaction: a deadlock.
 TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) {
   std::string message;
   std::atomic<bool> hasChanged = false;

@@ -26,7 +26,7 @@ namespace {
 bool isForked = false;
 }
 
-// The address sanitizer asks this when the process ends. One that was forked off has memory of threads that
+// The leak sanitizer calls this when the process ends. A forked process has memory of threads that
 // only its parent has.
 extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isForked; }
 
@@ -79,8 +79,8 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
     table.Open();
   }
 
-  // What a process that is forked off returns: 0, or how often `work` found something else than it
-  // expected. One that hangs is ended.
+  // Runs `work` in a forked process. Returns the number of its failed expectations; a process that
+  // hangs is ended.
   static int RunForked(const std::function<void()>& work) {
     const pid_t child = fork();
     if (child == 0) {
@@ -242,7 +242,7 @@ TEST_P(SharedConnectionTest, HoldsUpNoForkedProcess) {
   });
 }
 
-// What a forked process inherits of an open file would keep that locked.
+// A forked process inherits the open file, which would stay locked as long as that process lives.
 TEST_P(SharedConnectionTest, IsClosedThoughAForkedProcessLivesOn) {
   int isRunning[2];
   ASSERT_EQ(pipe(isRunning), 0);
@@ -302,7 +302,7 @@ TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
             i % 2 ? Run("UPDATE t SET v = v + 1") : void(database.TableExists("t"));
             if (keeps) database.Close();
           } catch (const EDatabaseError&) {
-            // Another thread uses it, or has closed it.
+            // Another thread uses the component, or has closed it.
           }
         }
       });

@@ -13,7 +13,8 @@ namespace krv {
 
 namespace {
 
-// The control character SUBSTITUTE: a master whose text the details' column can't hold has none.
+// A key for masters whose text the details' column can't hold: no detail has the control character
+// SUBSTITUTE.
 constexpr std::string_view kTextOfNobody = "\x1A";
 
 bool CanHold(const TKRVFieldDef& field, const TKRVVariant& value) {
@@ -84,7 +85,7 @@ bool TKRVTable::MayReplace() const {
 }
 
 void TKRVTable::OpenToLook(TKRVLocalCursor& cursor) {
-  NoteLook(false);  // should that fail
+  NoteLook(false);  // in case opening fails
   cursor.Open();
   NoteLook(true);
 }
@@ -127,7 +128,7 @@ void TKRVTable::NoteReading(const TKRVLocalCursor& cursor) {
   read_ = RestructureFieldDefs.ReadAs;
 }
 
-// What was read from one table is no structure for the next one.
+// Removes the definitions that were read from the last table: the next one has its own structure.
 void TKRVTable::ForgetReading() {
   if (!read_ || RestructureFieldDefs.ReadAs != read_) return;
   const TKRVIndexDefs indexes = krv::ForgetReading(RestructureFieldDefs);
@@ -145,8 +146,8 @@ std::string TKRVTable::FindIndexName() const {
                                   : FindIndexForFields(IndexDefs, indexFieldNames_).Name;
 }
 
-// The order is chosen among the indexes that there are now. A range, and what was hidden, belongs to the
-// index before.
+// Selects the index for the order among those that there are now. A range, and the hiding of
+// repeated records, belonged to the old index.
 void TKRVTable::SelectIndex() {
   const std::string name = FindIndexName();
   RequireIndex(name);
@@ -158,8 +159,8 @@ void TKRVTable::SelectIndex() {
   CheckMasterRange();
 }
 
-// Where fields were named, the table gets the index that a new one would. But a range that the program has set
-// belongs to the one in use.
+// If the order was given by fields, the index is chosen anew, as when the table opens. But if the
+// program has set a range, this belongs to the index in use, which stays.
 void TKRVTable::InternalRefresh() {
   TKRVDataSet::InternalRefresh();
   UpdateIndexDefs();
@@ -167,7 +168,8 @@ void TKRVTable::InternalRefresh() {
   if (!indexFieldNames_.empty() && !hasOwnRange && !IsOrderInForce()) SelectIndex();
 }
 
-// False also where repeated records are hidden, or the records are sorted for a provider's parameters.
+// Whether the records are in the chosen order. They aren't while repeated records are hidden, or
+// while the records are sorted for a provider's parameters.
 bool TKRVTable::IsOrderInForce() const {
   return !Active() || (!Cursor()->IsIndexGone() && Cursor()->DistinctKeyCount() == 0 &&
                        Cursor()->IndexName() == FindIndexName());
@@ -202,7 +204,8 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   Resync();
 }
 
-// Without the temporary indexes that others have made, as queries do to sort: they are no orders of this table.
+// Reads the index definitions without the temporary indexes that others have made, as queries do to
+// sort: these are no orders of this table.
 void TKRVTable::ReadIndexDefs(const TKRVLocalCursor& cursor) {
   AdvIndexDefs = EngineIndexDefsToAdvIndexDefs(cursor.IndexDefs);
   std::erase_if(AdvIndexDefs, [this](const TKRVAdvIndexDef& index) {
@@ -278,8 +281,8 @@ void TKRVTable::EditKey(KeyBuffer& key) {
   DataEvent(deDataSetChange);
 }
 
-// Data links aren't told yet that the fields show the record again. False when they showed no key: then it ends an
-// edit, as CheckBrowseMode does.
+// Ends the editing of a range's key; data links aren't notified yet. False when the fields showed
+// no key: then a pending edit of a record ends, as by CheckBrowseMode.
 bool TKRVTable::LeaveKey() {
   if (State() != dsSetKey) return CheckBrowseMode(), false;
   if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
@@ -303,8 +306,8 @@ void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
       std::max(editedKey_->FieldCount, static_cast<int32_t>(found - fields.begin()) + 1);
 }
 
-// False when the cursor has this range already. The cursor refers to the keys, so it gets copies
-// that stay while new ones are filled in.
+// Sets the range. False when the cursor has it already. The cursor refers to the keys, so it gets
+// copies that stay while new ones are filled in.
 bool TKRVTable::SetCursorRange() {
   const size_t size = Cursor()->FullRecordSize();
   const auto isSame = [size](const KeyBuffer& a, const KeyBuffer& b) {
@@ -352,7 +355,7 @@ void TKRVTable::SetMasterSource(TDataSource* source) {
   masterLink_.SetDataSource(source);
 }
 
-// False when the cursor's range stays as it is.
+// Sets the range that belongs to the master's record. False when the cursor's range stays as it is.
 bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   if (masterFields.empty()) return false;
@@ -374,7 +377,8 @@ bool TKRVTable::CheckMasterRange() {
   return SetCursorRange();
 }
 
-// The range comes first: an edit that can't be stored then ends among the records of the new one.
+// The range changes first: if an edit can't be stored now, the records of the new master are shown
+// when it ends.
 void TKRVTable::MasterChanged() {
   if (!Active()) return;
   const bool isOther = CheckMasterRange();

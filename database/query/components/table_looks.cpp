@@ -7,7 +7,8 @@
 
 namespace krv {
 
-// A thread that comes makes room for itself: those that have ended need nothing any more.
+// Returns the notes of this thread. When a thread comes anew, the notes of ended threads are
+// removed.
 std::vector<TKRVTableLooks::Look>& TKRVTableLooks::Own() {
   const auto [own, isNew] = looks_.try_emplace(ThisThread());
   if (isNew) std::erase_if(looks_, [](const auto& thread) { return !IsThreadAlive(thread.first); });

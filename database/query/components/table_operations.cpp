@@ -1,4 +1,4 @@
-// What TKRVTable does to a table as a whole.
+// The operations of TKRVTable on a table as a whole.
 
 #include <deque>
 #include <optional>
@@ -22,8 +22,8 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor` is that of an engine's table or live query, whose table is locked from the first question about its
-  // records; or null.
+  // `cursor`: for a table or a live query of this engine. Its table is locked from the first
+  // question about its records. Null for other data sets.
   DataSetRecords(TDataSet& source, TKRVLocalCursor* cursor) : source_(source), cursor_(cursor) {
     for (const TFieldDef& def : source.FieldDefs) {
       const TField* field = source.FindField(def.Name);
@@ -247,7 +247,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
       NoteLook(false);
     } else {
       if (!MayReplace()) RaiseTableExists(tableName_);
-      // One that is in use can't be replaced: that is said before the copy, not after it.
+      // A table that is in use can't be replaced: fail before the copy, not after it.
       TKRVLocalCursor old = MakeCursor();
       old.Exclusive = true;
       old.Open();
@@ -261,7 +261,8 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
 
   TKRVProgressReport report(*this, BeforeImport, OnImportProgress, AfterImport, "Import Table...",
                             Database().SilentMode);
-  // A user who has ended the program ends it with the report: by then an unfinished table must be gone.
+  // When a user has interrupted the program, the report's destructor ends it. An unfinished table
+  // must be deleted by then.
   const auto table = std::move(made);
   bool isEnded = false;
   TKRVCopyOptions options;

@@ -54,7 +54,7 @@ TEST_F(TableTest, KeepsAllBytesOfALargeObject) {
   photos.DeleteTable();
 }
 
-// Whatever the column has, and whichever way the text takes.
+// Texts are UTF-8 for the program, whatever the column's type is, and whichever way they take.
 TEST_F(TableTest, SpeaksUtf8) {
   MemoryTable people("Größen");
   people.FieldDefs = {{.Name = "Name", .DataType = ftString, .Size = 6, .Required = true},

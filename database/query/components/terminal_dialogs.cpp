@@ -22,14 +22,14 @@ constexpr auto kPatience = std::chrono::milliseconds(500);
 
 constexpr char kInterrupt = 3;
 
-// Typed characters don't show while this object lives.
+// Scope guard that hides typed characters.
 class HiddenInput {
  public:
   explicit HiddenInput(int terminal) : terminal_(terminal) {
     if (tcgetattr(terminal_, &before_) != 0) return;
     termios hidden = before_;
-    // An interrupt would leave the terminal without echo: meanwhile it is a character that ends the
-    // line.
+    // An interrupt would leave the terminal without echo. Meanwhile Ctrl+C is a character that ends
+    // the line.
     hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO | ISIG);
     hidden.c_cc[VEOL] = kInterrupt;
     changed_ = tcsetattr(terminal_, TCSAFLUSH, &hidden) == 0;

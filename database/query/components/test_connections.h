@@ -72,7 +72,7 @@ class SeparateConnections : public testing::TestWithParam<bool> {
     }).join();
   }
 
-  // Another thread does so when somebody waits for the first time.
+  // Runs `work` in another thread when a thread waits for the first time.
   void WhenSomebodyWaits(const std::function<void()>& work) {
     SleepBetweenTries = [this, work](std::chrono::microseconds pause) {
       if (hasWaited_.exchange(true)) return sleep_(pause);

@@ -1,4 +1,4 @@
-// Indexes as an application describes them, with what only this engine can make of them.
+// Indexes as an application describes them, with the attributes that only this engine has.
 #pragma once
 
 #include <string>
@@ -10,12 +10,12 @@
 namespace krv {
 
 struct TKRVAdvIndexDef : TIndexDef {
-  // For each of Fields, separated by ";": how many leading bytes of its value a key holds. 20 where
-  // there is no number.
+  // For each of Fields, separated by ";": the number of leading bytes of its value that a key
+  // holds. Without a number it is 20.
   std::string MaxIndexedSizes = {};
   bool Temporary = false;  // made for sorting; no part of the table's structure
-  // Of an index that was read from a table, what the lists of names say. It counts until they are changed: names of
-  // columns may hold separators.
+  // The columns of an index that was read from a table. They take precedence over the lists of
+  // names until these are changed, since the name of a column may contain a separator.
   std::vector<TKRVIndexColumn> Columns = {};
 };
 

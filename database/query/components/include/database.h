@@ -27,7 +27,8 @@ class TKRVHeldConnections;
 class TKRVLocalSession;
 class TKRVSession;
 
-// How a database file is made. After opening, a component has those of its file.
+// The settings with which a database file is created. After opening, a component has the settings
+// of its file.
 struct TKRVDatabaseSettings {
   int32_t PageSize = 4096;
   int32_t ExtentPageCount = 8;
@@ -35,21 +36,23 @@ struct TKRVDatabaseSettings {
   TKRVPassword Password;
 };
 
-// Threads may share a component, each with data sets of its own, or have one each. Those that share it
-// take turns: each statement, and each call of a data set, has the connection for itself, with the
-// handlers that it calls. Between two calls, others may change what an open list has yet to show. There
-// is one transaction at a time, and all take part in it. No statement changes a record that one of them edits.
-// With MultiUser they can't edit two records of one table at once either. Who wants more needs his own component.
-// A handler must not wait for a thread that uses the same connection: both would hang.
+// Threads may share a component, each with data sets of its own, or have one each. Threads that
+// share a component take turns: each statement, and each call of a data set, locks the connection
+// until it has ended with the handlers that it calls. Between two calls, other threads may change
+// records that an open list has yet to show. There is one transaction at a time, and all threads
+// take part in it. No statement changes a record that one of them edits. With MultiUser they can't
+// edit two records of one table at once either: a thread that has to needs its own component. A
+// handler must not wait for a thread that uses the same connection: that is a deadlock.
 //
-// Data sets find a component by its name, so components of threads need names of their own, as the thread's
-// number in them, or sessions of their own. Only with HandleShared may several have one name: these have one
-// connection, with its one transaction, which stays until the last of them closes. The data sets of a thread, and its
-// SQL, belong to the component that this thread has made or opened; else to one of another thread. Who closes a
-// component in a transaction that it has begun itself, also by SQL, rolls that back.
+// Data sets find a component by its name, so components of threads need names of their own, as with
+// the thread's number in them, or sessions of their own. Only with HandleShared may several
+// components have one name. They share one connection, with its one transaction, until the last of
+// them closes. The data sets and the SQL of a thread use the component that this thread has made or
+// opened, else one of another thread. Closing a component rolls back a transaction that was begun
+// with it, also by SQL.
 //
-// Threads may go on using a common component that ends, also with the program: what they have open keeps the
-// connection.
+// Threads may go on using a shared component that another thread destroys, also at the end of the
+// program: their open data sets keep the connection.
 //
 // A process that was forked off can't use the databases that were open then (ConnectionInherited),
 // since both processes would write under the same locks. It may close them, which the other one doesn't
@@ -65,21 +68,24 @@ class TKRVDatabase : public TComponent {
   // No other process may open the file meanwhile. When one has it open already, Open is refused only with
   // MultiUser; else this one may just read. Components of this program may use the file in any case.
   bool Exclusive = false;
-  // Also set by Open when the file can't be written. It stays so for the next opening, until it is cleared.
+  // Open sets it, too, when the file can't be written. It stays set for the next opening, until it
+  // is cleared.
   bool ReadOnly = false;
-  // Other processes may have the file open too. Without it, other components of this program may:
-  // they see changes before these are committed, and only one of them changes anything at a time.
-  // The others wait for those of another thread, and are refused in the same one.
+  // Other processes may have the file open, too. Without MultiUser, only other components of this
+  // program may. These see changes before they are committed, and only one of them changes anything
+  // at a time: meanwhile a component of another thread waits, and one of the same thread is
+  // refused.
   bool MultiUser = false;
   bool HandleShared = false;      // components of one name and session use one connection
   bool SilentMode = false;        // no questions about repair, no progress
   bool DisableTempFiles = false;  // temporary tables stay in memory
   TKRVDatabaseSettings Settings;
 
-  // Asked for a password after a wrong one; sets it and `retry`. Without it, the dialogs ask.
+  // Called after a wrong password; sets another one and `retry`. Without a handler, the dialogs
+  // ask.
   std::function<void(TKRVDatabase&, bool& retry)> OnPassword;
-  // Asked whether a file that was not closed properly, or was cut short, shall be repaired. Without it, the
-  // dialogs ask.
+  // Called when a file was not closed properly, or was cut short; sets whether it shall be
+  // repaired. Without a handler, the dialogs ask.
   std::function<void(TKRVDatabase&, bool& repair)> OnNeedRepair;
   const char* RepairQuestion() const;  // in the words of the dialogs
   TKRVNotifyEvent BeforeRepair, AfterRepair;
@@ -97,25 +103,28 @@ class TKRVDatabase : public TComponent {
   const std::string& SessionName() const { return sessionName_; }
   void SetSessionName(std::string_view name);  // while closed; empty: the default session
   bool KeepConnection() const { return keepConnection_; }
-  // Otherwise closes with its last data set, or at the end of the transaction that it is in then.
+  // Without it, the component closes with its last data set, or at the end of the transaction that
+  // it is in then.
   void SetKeepConnection(bool keep);
 
   bool Connected() const { return handle_ != nullptr; }
   void SetConnected(bool connected) { connected ? Open() : Close(); }
   // Another thread that opens the same file meanwhile waits until this is done, with questions and a repair.
   void Open();
-  // With all its data sets. EDatabaseError while it is in use: an operation is under way, or another thread is in a
-  // transaction or has records open, whose fields it may be reading. Where another component has the same connection,
-  // that one takes over what other threads have open; the destructor leaves it open in any case. What was typed into
-  // details is stored; where that is refused, all stay open.
+  // Also closes all its data sets. EDatabaseError while the component is in use: an operation is
+  // under way, or another thread is in a transaction or has records open, whose fields it may be
+  // reading. If another component has the same connection, it takes over the data sets that other
+  // threads have open; the destructor leaves these open in any case. Pending edits of detail data
+  // sets are stored; if one is refused, everything stays open.
   void Close();
   void CloseDataSets();
 
-  // While closed. A file that anybody else has open, this program included, is neither deleted nor
-  // repaired: what they store in it would be lost.
-  // Replaces a file of that name, with all its data; but none that has come since the component was given the
-  // name, and missed it: so the first one stays of several programs that find no file, and make one each.
-  // EDatabaseError when the component has just failed to open the file: what is in there may be needed.
+  // The following need a closed component. A file that is open anywhere else, also in this program,
+  // is neither deleted nor repaired: changes that others store in it would be lost. CreateDatabase
+  // replaces a file of that name, with all its data. But when the component found no file as it was
+  // given the name, a file that was created since stays: if several programs find no file and
+  // create one each, the first one remains. EDatabaseError when the component has just failed to
+  // open the file: its data may be needed.
   void CreateDatabase();
   void DeleteDatabase();
   void TruncateDatabaseFile();  // gives unused pages back to the file system
@@ -140,7 +149,8 @@ class TKRVDatabase : public TComponent {
   std::vector<std::string> GetTablesList();
   bool TableExists(std::string_view name);
 
-  // Of the file: tables in memory and temporary ones keep their changes.
+  // Transactions cover the file: tables in memory and temporary ones keep their changes after a
+  // rollback.
   void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();
@@ -167,7 +177,7 @@ class TKRVDatabase : public TComponent {
   void CheckClosed() const;
   void CheckActive() const;
   void CheckCanClose(TKRVHeldConnections& held, Ending how, bool sharesConnection) const;
-  void BeginTransaction(TKRVLocalSession& session);  // for who holds the connection
+  void BeginTransaction(TKRVLocalSession& session);  // the caller holds the connection
   bool HasTransaction() const;
   void CheckTransaction() const;
   void PrepareToClose(TKRVHeldConnections& held, std::unique_lock<std::recursive_mutex>& lists,
@@ -195,7 +205,7 @@ class TKRVDatabase : public TComponent {
   bool WantsRepair(bool isOldFormat);
   bool isCutShort_ = false;  // the file that was opened last
   void RepairBeforeUse();
-  // Of a file in place of this component's, if there is a name.
+  // Opens this component's file or, if there is a name, that file in its place.
   std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced, const std::string& fileName = {});
   void CheckNotInUse(std::string_view operation) const;
   [[noreturn]] void RaiseInUse(std::string_view operation) const;
@@ -219,7 +229,7 @@ class TKRVDatabase : public TComponent {
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
   TKRVLocalSession* handle_ = nullptr;      // its session
   std::vector<TKRVDataSet*> dataSets_;
-  TKRVTableLooks looks_;  // of whoever has the connection
+  TKRVTableLooks looks_;  // of all users of the connection
 };
 
 }  // namespace krv

@@ -26,7 +26,7 @@ class TKRVSession : public TComponent {
   std::function<void(TKRVSession&)> OnStartup;
   std::function<void(TKRVDatabaseEvent, TKRVDatabase&)> OnDBNotify;
 
-  // Inactive, it has no open database. Opening one activates it.
+  // An inactive session has no open database. Opening one activates the session.
   bool Active() const { return active_; }
   void SetActive(bool active);
 
@@ -39,17 +39,18 @@ class TKRVSession : public TComponent {
   void SetAutoSessionName(bool automatic);
   void SetName(std::string_view name) override;
 
-  // One more use of the database of that name, opened if need be, and one less. `use` is called before
-  // another thread can close it.
+  // OpenDatabase counts one more use of the database of that name, and opens it if need be;
+  // CloseDatabase counts one less. `use` is called before another thread can close the database.
   TKRVDatabase& OpenDatabase(std::string_view databaseName, const TComponent* owner = nullptr,
                              const std::function<void(TKRVDatabase&)>& use = {});
   void CloseDatabase(TKRVDatabase& database);
 
-  // Null when there is none. Those of `owner` that share their handle come first, then those of this thread.
+  // Prefers components of `owner` that share their handle, then those of this thread. Null when
+  // there is none of that name.
   TKRVDatabase* FindDatabase(std::string_view name, const TComponent* owner = nullptr) const;
   const std::vector<TKRVDatabase*>& Databases() const { return databases_; }
 
-  // For database components.
+  // Called by database components.
   void AddDatabase(TKRVDatabase& database);
   void RemoveDatabase(TKRVDatabase& database);
   void DBNotification(TKRVDatabaseEvent event, TKRVDatabase& database) {
@@ -72,24 +73,24 @@ class TKRVSession : public TComponent {
   std::vector<TKRVDatabase*> databases_;
 };
 
-// The one named "Default" is always there.
+// The session named "Default" is always there.
 TKRVSession& DefaultSession();
 
-// By name, in any case; an empty name is the default session.
+// Sessions are found by name, in any case; an empty name is the default session.
 TKRVSession* FindSession(std::string_view name);  // null when there is none
 TKRVSession& GetSession(std::string_view name);   // SessionNameInvalid when there is none
 
-// Ends the work of all sessions, the last one first, which closes their databases and data sets: also those
-// that other threads have open and don't use at the moment, as a program does that ends.
-// The session components themselves belong to whoever made them.
+// Deactivates all sessions, the last one first, which closes their databases and data sets, as at
+// the end of a program. This includes those that other threads have open but don't use at the
+// moment. The session components themselves belong to their creators.
 void CloseAll();
 
 // The name that components of this owner start with: that of a session with AutoSessionName, or
 // none.
 std::string SessionNameFor(const TComponent* owner);
 
-// Held while the lists of sessions, their databases and data sets change. Its place among the other locks is in
-// docs/architecture.md. Handlers of filters may need it: they run without any lock of a database.
+// The lock of the lists of sessions, and of their databases and data sets; docs/architecture.md has
+// the lock order. Handlers of filters may need this lock: they run without any lock of a database.
 std::recursive_mutex& SessionListLock();
 
 }  // namespace krv

@@ -12,7 +12,7 @@ namespace krv {
 
 class TComponent;
 
-// This class asks nobody and tells nothing: no password, and every answer is no.
+// The base class is silent: it gives no password, and answers every question with no.
 class TKRVDialogs {
  public:
   virtual ~TKRVDialogs() = default;
@@ -26,12 +26,13 @@ class TKRVDialogs {
   virtual void StopWait() {}
 };
 
-// On the terminal that the program was started from, even when its input and output are files.
-// Without a terminal it answers like the class above, and tells on standard error what it refused.
-// An interrupt (Ctrl+C) during long work ends it in good order, and then the program.
+// Dialogs on the terminal that the program was started from, even when its input and output are
+// files. Without a terminal they answer like the class above, and tell on standard error what they
+// refused. An interrupt (Ctrl+C) during long work first ends the work in good order, and then the
+// program.
 std::unique_ptr<TKRVDialogs> MakeTerminalDialogs();
 
-// Those in use: silent ones until a program sets others.
+// The dialogs in use: silent ones until a program sets others.
 TKRVDialogs& Dialogs();
 void SetDialogs(std::unique_ptr<TKRVDialogs> dialogs);
 
@@ -39,7 +40,7 @@ using TKRVNotifyEvent = std::function<void(TComponent& sender)>;
 using TKRVProgressEvent =
     std::function<void(TComponent& sender, int percentDone, bool& continueWork)>;
 
-// Tells of one piece of long work from its beginning to its end: to the component's events where it
+// Reports one piece of long work from its beginning to its end: to the component's events where it
 // has them, else, unless silent, to the dialogs.
 class TKRVProgressReport {
  public:

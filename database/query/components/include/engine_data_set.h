@@ -1,4 +1,4 @@
-// What tables and queries have in common: records that an engine cursor reads and writes.
+// The base of tables and queries: a data set whose records an engine cursor reads and writes.
 #pragma once
 
 #include <atomic>
@@ -27,7 +27,7 @@ class TKRVLocalCursor;
 enum class TKRVGetMode : uint8_t;
 enum class TKRVBlobOpenMode : uint8_t;
 
-// What a provider has done to a record, and what the application has made of it.
+// The change of a record by a provider, and the outcome of OnUpdateRecord for it.
 enum TUpdateKind : uint8_t { ukModify, ukInsert, ukDelete };
 enum TUpdateAction : uint8_t { uaFail, uaAbort, uaSkip, uaRetry, uaApplied };
 
@@ -40,15 +40,16 @@ class TKRVDataSet : public TDataSet {
 
   bool ReadOnly = false;  // opening sets it where the records can't be changed
 
-  // FieldDefs and a table's IndexDefs with all that the engine knows about them. They are read when
-  // the data set opens, and cleared when it closes.
+  // FieldDefs and a table's IndexDefs with the attributes that only this engine has. They are read
+  // when the data set opens, and cleared when it closes.
   TKRVAdvFieldDefs AdvFieldDefs;
   TKRVAdvIndexDefs AdvIndexDefs;
   // Copies of the two that outlast closing: change them, then call TKRVTable::RestructureTable.
   TKRVAdvFieldDefs RestructureFieldDefs;
   TKRVAdvIndexDefs RestructureIndexDefs;
 
-  // The database component or, without one, nothing but "MEMORY": the tables of this process.
+  // The name of a database component. Without a component there is only "MEMORY": the tables of
+  // this process.
   const std::string& DatabaseName() const { return databaseName_; }
   void SetDatabaseName(std::string_view name);  // while closed, like the next two
   const std::string& SessionName() const { return sessionName_; }
@@ -56,13 +57,14 @@ class TKRVDataSet : public TDataSet {
   bool InMemory() const { return inMemory_; }
   void SetInMemory(bool inMemory);
 
-  virtual void Disconnect();  // lets go of the database
-  // EDatabaseError while anything but the open records needs the database, as a copy does, or another
-  // thread works with the data set. Until `held` ends, none can begin to.
+  virtual void Disconnect();  // closes the data set and releases the database
+  // EDatabaseError while anything but the open records needs the database, as a copy does, or
+  // another thread works with the data set. Until `held` ends, no other thread can begin to.
   void CheckCanCloseDatabase(TKRVHeldConnections& held) const;
-  // Whether another living thread was the last to use it, or is about to.
+  // Whether another living thread was the last to use the data set, or is about to.
   bool IsUsedElsewhere() const;
-  // Goes on with the `other` component, which has the same connection. The caller holds that, and the lists.
+  // Replaces the database component by `other`, which has the same connection. The caller has
+  // locked the connection and the session lists.
   virtual void ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other);
   // The living thread, besides this one, that has the records open; 0: none.
   int OtherUser() const;
@@ -92,7 +94,7 @@ class TKRVDataSet : public TDataSet {
   size_t GetRecordSize() const;
 
   bool BookmarkValid(const TBookmark& bookmark);
-  // By their places: below 0, 0 or above 0. No bookmark comes after all others.
+  // Compares the places of two records: below 0, 0 or above 0. An empty bookmark comes last.
   int CompareBookmarks(const TBookmark& left, const TBookmark& right);
 
   std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
@@ -120,7 +122,7 @@ class TKRVDataSet : public TDataSet {
   virtual void PSSetParams(const TParams& params) = 0;
 
  protected:
-  // Keeps the database component open, and opens it if need be, for as long as it lives; they may be
+  // Scope guard that opens the database component if need be, and keeps it open. Guards may be
   // nested. An open data set has one.
   class DatabaseUse {
    public:
@@ -131,7 +133,7 @@ class TKRVDataSet : public TDataSet {
    private:
     TKRVDataSet& dataSet_;
   };
-  // The same for one operation, during which no other thread uses the connection.
+  // The same for one operation. No other thread uses the connection meanwhile.
   class DatabaseWork {
    public:
     explicit DatabaseWork(TKRVDataSet& dataSet) : use_(dataSet), operation_(dataSet) {}
@@ -141,15 +143,15 @@ class TKRVDataSet : public TDataSet {
     Operation operation_;
   };
 
-  // How many there are while no operation is at work.
+  // The number of DatabaseUse guards while no operation is under way.
   virtual int RestingUses() const { return (cursor_ != nullptr) + providerUse_.has_value(); }
 
-  // One of those without a file; or back to that before.
+  // Switches to a database without a file or, when it `isUsed` no longer, back to the one before.
   void SetProcessDatabase(std::string_view name, bool isUsed);
   TKRVDatabase& Database() const { return *database_; }  // while it is held
   TKRVLocalSession& Handle() const;                      // its connection
 
-  // The descendant's open cursor, which it goes on owning; null when there is none.
+  // Returns the open cursor, which the descendant goes on owning; null when there is none.
   virtual TKRVLocalCursor* CreateHandle() = 0;
   virtual void DestroyHandle() = 0;
   virtual void CursorOpened() {}
@@ -166,12 +168,14 @@ class TKRVDataSet : public TDataSet {
   void OpenCursor() override;
   void CloseCursor() override;
   void HoldConnections(TKRVHeldConnections& held) const override;
-  // Besides its own connection, without waiting: false when another thread has one.
+  // Locks further connections besides the data set's own, without waiting. False when another
+  // thread has one.
   virtual bool TryToHoldOthers(TKRVHeldConnections&) const { return true; }
   void Connect() override { cursorUse_.emplace(*this); }
   bool IsInherited() const override;
   void AbandonCursor() override;
-  // The descendant's part of that. What the other process goes on using must not be ended here.
+  // The descendant's part of AbandonCursor. It must not end anything that the other process goes on
+  // using.
   virtual void AbandonHandle() = 0;
   TRecordBuffer AllocRecordBuffer() override;
   void FreeRecordBuffer(TRecordBuffer& buffer) override;
@@ -227,7 +231,7 @@ class TKRVDataSet : public TDataSet {
   std::string databaseName_, sessionName_;
   std::optional<std::string> nameBefore_;  // that comes back when the process's database is left
   bool inMemory_ = false;
-  // The first comes and the last one goes with SessionListLock().
+  // SessionListLock() is held when this changes from or to 0.
   std::atomic<int> databaseUses_ = 0;
   TKRVDatabase* database_ = nullptr;
   std::shared_ptr<TKRVConnectionLock> connection_;  // of the last database
@@ -236,7 +240,7 @@ class TKRVDataSet : public TDataSet {
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;  // the record as it was when editing began
-  // By FieldNo: of BLOB streams that ended while the record is edited.
+  // Errors of BLOB streams that ended while the record is edited, by FieldNo.
   std::map<int32_t, std::exception_ptr> blobFailures_;
   std::vector<TKRVBLOBStream*> writtenStreams_;  // that hold what the edited record shall get
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields

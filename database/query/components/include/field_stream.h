@@ -10,14 +10,15 @@ namespace krv {
 class TKRVDataSet;
 class TKRVLocalBLOBStream;
 
-// What was written is stored in the record when the stream ends. Post stores the record, for which it
-// ends all streams, even if it then refuses the record, and raises what went wrong with them.
+// The destructor stores the written value in the record. Post ends all streams before it stores the
+// record, even if it then refuses the record, and raises their errors.
 //
-// The stream of a memo is its text in UTF-8, like a field's strings. It lies in memory meanwhile.
+// The stream of a memo has its text in UTF-8, like a field's strings. The text is kept in memory
+// until the stream ends.
 //
-// That of a BLOB has its bytes. A compressed one can be read anywhere, but only grows at its end: Write
-// elsewhere writes nothing and returns 0. SetSize cuts it off first where more than the end has to
-// change.
+// The stream of a BLOB has its bytes. A compressed BLOB can be read anywhere, but only grows at its
+// end: elsewhere Write writes nothing and returns 0. To change more than the end, cut the BLOB off
+// first with SetSize.
 class TKRVBLOBStream : public TKRVStream {
  public:
   // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
@@ -27,7 +28,8 @@ class TKRVBLOBStream : public TKRVStream {
   ~TKRVBLOBStream() override;
 
   int64_t GetSize() override;
-  // This and Write throw when the stream was opened for reading (BlobResizeReadOnly, BlobStreamReadOnly).
+  // SetSize and Write throw when the stream was opened for reading (BlobResizeReadOnly,
+  // BlobStreamReadOnly).
   void SetSize(int64_t size) override;
   size_t Read(std::span<std::byte> buffer) override;
   size_t Write(std::span<const std::byte> data) override;
@@ -46,7 +48,7 @@ class TKRVBLOBStream : public TKRVStream {
   TKRVDataSet& dataSet_;
   TField& field_;
   TKRVLocalBLOBStream* engineStream_;  // the cursor's
-  TKRVStream* content_;                // that, or the text
+  TKRVStream* content_;                // `engineStream_`, or the text
   std::optional<TKRVMemoryStream> text_;
 };
 

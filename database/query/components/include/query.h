@@ -6,7 +6,8 @@
 //   query.Params.ParamByName("Age").SetValue(age);
 //   query.Open();
 //
-// Bytes are given in a value that is said to hold them. One without a type takes text alone.
+// A parameter for bytes needs a value whose type holds bytes. A value without a type takes only
+// text.
 //
 //   TKRVVariant photo(BaseType::Blob);
 //   photo.SetAsString(bytes);
@@ -35,7 +36,8 @@ class TKRVQuery : public TKRVDataSet {
   // the same names keep their values.
   const std::string& SQL() const { return sql_; }
   void SetSQL(std::string_view text);
-  // Each needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of that type.
+  // Each parameter needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of
+  // that type.
   TParams Params;
   bool ParamCheck = true;    // otherwise Params are the application's own
   bool RequestLive = false;  // a SELECT over one table shall give the table itself, to be edited
@@ -65,9 +67,10 @@ class TKRVQuery : public TKRVDataSet {
   // ends it.
   void ExecSQL();
   bool Run();
-  // The rows are those of a table into which SELECT … INTO has copied them.
+  // Whether the rows are those of a table into which SELECT … INTO has copied them.
   bool IsResultStored() const;
-  // By all statements that were completed, also when another one failed; -1: none has begun yet.
+  // The number of rows that all completed statements have changed, also when another one failed;
+  // -1: none has begun yet.
   int64_t RowsAffected() const { return rowsAffected_; }
   // Sentences about words of the statements that had no effect.
   const std::vector<std::string>& Notes() const { return notes_; }
@@ -129,7 +132,7 @@ class TKRVQuery : public TKRVDataSet {
   TParams ranWith_;                   // in the last run
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
-  bool isRunning_ = false;  // progress may be shown, and whoever sees it may want to close
+  bool isRunning_ = false;            // a handler of progress events may want to close
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;

@@ -38,7 +38,8 @@ class TKRVTable : public TKRVDataSet {
   // added to it and read, never changed or deleted one by one.
   bool Temporary() const { return temporary_; }
   void SetTemporary(bool temporary);  // while closed
-  // False also when there is no database of that name, or no file. Raises whatever else keeps it from looking.
+  // False also when there is no database of that name, or no file. Other errors that prevent the
+  // look are raised.
   bool Exists();
 
   // The order of the records: by an index, named or found by its fields (EDatabaseError when there
@@ -56,13 +57,15 @@ class TKRVTable : public TKRVDataSet {
   TField& GetIndexField(size_t index) const;
   void SetIndexField(size_t index, const TField& value) { GetIndexField(index).Assign(value); }
 
-  // An index that isn't stored, for as long as the table is open (AddTemporaryIndexNotOpen and
-  // ActivateIndexNotOpen while it isn't). The first finds or makes it and gives its name. The
-  // second makes it the current one, and shows only the first of the records that are equal in it.
+  // A temporary index isn't stored, and lasts as long as the table is open
+  // (AddTemporaryIndexNotOpen and ActivateIndexNotOpen while it isn't). CreateTemporaryIndex finds
+  // or makes one and returns its name. ActivateTemporaryIndex makes it the current one, and shows
+  // only the first of the records that are equal in it.
   std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
   void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
 
-  // Only the records whose index fields lie between two keys. Both are filled in like a record:
+  // A range shows only the records whose index fields lie between two keys. The keys are filled in
+  // like records:
   //   table.SetRangeStart();  table.FieldByName("Year").SetAsInteger(1990);
   //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
   //   table.ApplyRange();
@@ -76,50 +79,52 @@ class TKRVTable : public TKRVDataSet {
   void Post() override;
   void SetFieldData(TField& field, const TKRVVariant& value) override;
 
-  // Only the records whose first index fields equal these fields of the master's current record;
-  // new records start with them. EDatabaseError when the index has fewer fields. A new master must be posted before
-  // details are added: until then it may have no key yet, and they would stay when it is cancelled.
+  // A detail table shows only the records whose first index fields equal these fields of the
+  // master's current record; new records start with them. EDatabaseError when the index has fewer
+  // fields. A new master must be posted before details are added: until then it may have no key
+  // yet, and the details would stay when it is cancelled.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
   void SetMasterFields(std::string_view names) { masterLink_.SetFieldNames(names); }
   TDataSource* GetDataSource() const override { return MasterSource(); }
 
-  // The value that this session drew; AutoincFieldUnknown when none.
+  // The last value that this session drew for the field; AutoincFieldUnknown when none.
   int64_t GetLastAutoincValue(std::string_view field);
   int64_t GetLastAutoincValue(size_t fieldIndex);
 
-  // The table as a whole, while closed. None of these runs within a transaction, but for
-  // EmptyTable.
-  // CreateTable goes by AdvFieldDefs and AdvIndexDefs; where one is empty, by FieldDefs with the
-  // persistent data fields, or by IndexDefs. It replaces a table of that name, with all its records, unless
-  // the program was last told that there is none, or could not look: then that one has come since, or holds what the
-  // program doesn't know of, and CreateTableExists is raised.
+  // The following work on the table as a whole, while the data set is closed. Only EmptyTable runs
+  // within a transaction. CreateTable uses AdvFieldDefs and AdvIndexDefs. In place of an empty one,
+  // it uses FieldDefs with the persistent data fields, or IndexDefs. It replaces a table of that
+  // name, with all its records. But when the program's last look found no such table, or failed,
+  // the table is new, or holds data that the program doesn't know of: then CreateTableExists is
+  // raised.
   void CreateTable();
   void DeleteTable();  // closes it
   void EmptyTable();
   void RenameTable(std::string_view newName);
   void RenameField(std::string_view oldName, std::string_view newName);
 
-  // Also while open.
+  // These two also work on an open table.
   void AddIndex(const TIndexDef& index);
   void DeleteIndex(std::string_view name);
 
   // These report to their events or, without them, to the dialogs. False when something was left
   // out; `log` then says what and why.
   //
-  // Takes over what the program has changed in RestructureFieldDefs and RestructureIndexDefs since it read them from
-  // the table, by Open or UpdateDefs, and keeps the data. Columns and indexes that it hasn't seen there stay, as those
-  // that others have added since; definitions from elsewhere, or put together by the program, go by their names. What
-  // they leave out goes, too, if this component has read it from the table.
-  // DefinitionsOutdated when others have rebuilt the table so that it isn't sure which column is to go, or to get
-  // another name.
+  // RestructureTable makes the changes that the program has made in RestructureFieldDefs and
+  // RestructureIndexDefs since it read them from the table, by Open or UpdateDefs, and keeps the
+  // data. Columns and indexes that the program hasn't seen stay, as those that others have added
+  // since. Definitions from elsewhere, or put together by the program, are matched by name; what
+  // they leave out is deleted if this component has read it from the table. DefinitionsOutdated
+  // when others have rebuilt the table, and it isn't certain which column to delete or to rename.
   bool RestructureTable(std::string& log);
-  // Becomes a copy of another data set, whatever its kind. `sourceIndexes` are those of a source
-  // that is not the engine's. A table that is there already is replaced once the copy is complete, as by
+  // Makes the table a copy of any other data set. `sourceIndexes`: the indexes of a source that
+  // isn't of this engine. An existing table is replaced once the copy is complete, as by
   // CreateTable; it stays when records are left out.
   bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
-  // Into the table's own database when `fileName` is empty, else into that file or into "MEMORY".
+  // Copies the table into its own database when `fileName` is empty, else into that file or into
+  // "MEMORY".
   bool CopyTable(std::string_view newName, const std::string& fileName,
                  const TKRVPassword& password, TKRVTableCopyOptions options, std::string& log);
 
@@ -190,7 +195,7 @@ class TKRVTable : public TKRVDataSet {
   std::vector<std::string> temporaryIndexes_;  // that CreateTemporaryIndex gave
   bool temporary_ = false;
   std::optional<bool> isThere_;  // as the last look for the table found; false also when it failed
-  std::shared_ptr<const TKRVReadStructure> read_;  // the last one
+  std::shared_ptr<const TKRVReadStructure> read_;  // the structure that was read last
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
   KeyBuffer rangeStart_, rangeEnd_;

@@ -1,5 +1,6 @@
-// What the threads of a program were last told of the tables of a database. A program that knows of no table doesn't
-// mean to replace one: that has come since, from another program or thread, or was there when looking for it failed.
+// Notes which tables of a database the threads of a program have found. A program that found no
+// table doesn't mean to replace one: such a table was made since, by another program or thread, or
+// was there when the look for it failed.
 #pragma once
 
 #include <string>
@@ -11,9 +12,9 @@ namespace krv {
 
 class TKRVTableLooks {
  public:
-  // This thread knows it now. A look that fails has found none.
+  // Notes what this thread has found. A look that fails has found no table.
   void Note(std::string_view table, bool isThere);
-  void NoteAll(const std::vector<std::string>& tables);  // that there are; others aren't
+  void NoteAll(const std::vector<std::string>& tables);  // all that there are
   bool IsMissed(std::string_view table) const;
 
  private:
