@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <random>
+#include <span>
 
 #include "run_pixels.h"
 #include "run_row_index.h"
@@ -94,26 +95,38 @@ TEST(CombineRuns, PixelByPixel) {
   }
 }
 
-// As many documents have it: clips of the page's size, nested, with a shape in each.
-TEST(RunRowIndex, AClipThatFewShapesNeedTakesNoMoreMemory) {
+// The bytes that a clip of 3000 pixels square, whose rows have these entries, takes more after some shapes of its size.
+size_t BytesKeptFor(int shapes, std::span<const CoverageEntry> entries) {
   constexpr int kSide = 3000, kEdge = 20;
   CoverageRunBuilder rows(0);
-  for (int y = 0; y < kSide; ++y) {
-    const auto left = static_cast<int16_t>(y % 7), right = static_cast<int16_t>(kSide - y % 7);
-    rows.AddRow(std::array<CoverageEntry, 2>{{{left, 100, 255}, {right, 0, 0}}});
-  }
+  for (int y = 0; y < kSide; ++y) rows.AddRow(entries);
   const RunRef clip = rows.Finish();
   RunRowIndex index(*clip);
   std::vector<uint8_t> pixels(8 * (kSide + 64));
   const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
   const size_t before = used();
-  for (int shape = 0; shape < 3; ++shape)
+  for (int shape = 0; shape < shapes; ++shape)
     for (int16_t y = 0; y < kSide; y = static_cast<int16_t>(y + 8))
-      for (const auto& [left, right] : {std::pair{0, kEdge}, {kEdge, kSide}})
-        index.Narrow({static_cast<int16_t>(left), y, static_cast<int16_t>(right),
-                      static_cast<int16_t>(y + 8)},
-                     {nullptr, 0}, {pixels.data(), kSide + 64});
-  EXPECT_LT(used() - before, size_t{kSide} * kSide / 10);
+      for (const auto& [left, right] : {std::pair{0, kEdge}, {kEdge, kSide}}) {
+        const Rect16 area{static_cast<int16_t>(left), y, static_cast<int16_t>(right),
+                          static_cast<int16_t>(y + 8)};
+        index.Covers(area);
+        index.Narrow(area, {nullptr, 0}, {pixels.data(), kSide + 64});
+      }
+  return used() - before;
+}
+
+// As many documents have it: clips of the page's size, nested, with a shape in each.
+TEST(RunRowIndex, AClipThatFewShapesNeedTakesNoMoreMemory) {
+  EXPECT_LT(BytesKeptFor(3, std::array<CoverageEntry, 2>{{{0, 100, 255}, {3000, 0, 0}}}), 900'000u);
+}
+
+// Such as text or a hatching: reading all edges of a row for each shape would take several times as long.
+TEST(RunRowIndex, ALargeClipWithManyEdgesIsSoonKeptAsBytes) {
+  std::vector<CoverageEntry> stripes;
+  for (int16_t x = 0; x <= 3000; x = static_cast<int16_t>(x + 10))
+    stripes.push_back({x, 100, static_cast<uint8_t>(x % 20 || x == 3000 ? 0 : 255)});
+  EXPECT_GT(BytesKeptFor(8, stripes), 8'000'000u);
 }
 
 TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {

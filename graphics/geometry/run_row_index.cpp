@@ -40,15 +40,19 @@ void ForStretches(std::span<const CoverageEntry> entries, Visit visit) {
   }
 }
 
+// Returns how many spans or entries were read.
 template <typename Rows>
-void NarrowRows(Rows rows, const Rect16& area, uint8_t* coverage, size_t rowBytes) {
+size_t NarrowRows(Rows rows, const Rect16& area, uint8_t* coverage, size_t rowBytes) {
   const int width = area.right - area.left;
+  size_t read = 0;
   for (int y = area.top; y < area.bottom; ++y, coverage += rowBytes) {
     int done = 0;
     const auto clear = [&](int end) {
       std::memset(coverage + done, 0, static_cast<size_t>(end - done));
     };
-    ForStretches(rows.Next(), [&](int from, int to, uint8_t factor) {
+    const auto row = rows.Next();
+    read += row.size();
+    ForStretches(row, [&](int from, int to, uint8_t factor) {
       const int start = std::max(from - area.left, done), end = std::min(to - area.left, width);
       if (start >= end) return;
       if (start > done) clear(start);
@@ -58,6 +62,7 @@ void NarrowRows(Rows rows, const Rect16& area, uint8_t* coverage, size_t rowByte
     });
     if (done < width) clear(width);
   }
+  return read;
 }
 
 template <typename Rows>
@@ -149,20 +154,15 @@ size_t RunRowIndex::BandRowBytes() const {
   return static_cast<size_t>(run_.bounds.right - run_.bounds.left) + kSlack;
 }
 
-const uint8_t* RunRowIndex::CoverageOf(int band, int wanted) {
-  constexpr size_t kMostBytes = 0x100000;
-  constexpr size_t kBytesPerRead =
-      128;  // are made in the time that it takes to read a row from the run
+const uint8_t* RunRowIndex::CoverageOf(int band) {
+  constexpr size_t kMostBytes = 0x1000000;  // more than the largest page has at 300 dots per inch
   const Rect16& bounds = run_.bounds;
   if (bands_.empty())
     bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
-  auto& [coverage, rowsRead] = bands_[static_cast<size_t>(band)];
+  auto& [coverage, bytesPaid] = bands_[static_cast<size_t>(band)];
   if (coverage) return coverage.get();
   const size_t bytes = kBandRows * BandRowBytes();
-  if (rowsRead * kBytesPerRead < bytes || bytesOfAll_ + bytes > kMostBytes) {
-    rowsRead += static_cast<size_t>(wanted);
-    return nullptr;
-  }
+  if (bytesPaid < bytes || bytesOfAll_ + bytes > kMostBytes) return nullptr;
   ByteBlock made = NewByteBlock(bytes);
   std::memset(made.get(), 255, bytes);
   const int top = bounds.top + band * kBandRows;
@@ -175,25 +175,27 @@ const uint8_t* RunRowIndex::CoverageOf(int band, int wanted) {
   return coverage.get();
 }
 
-void RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) {
-  if (run_.kind == RunKind::Coverage)
-    NarrowRows(From<RunRowIterator>(area.top), area, coverage.first, coverage.rowBytes);
-  else
-    NarrowRows(From<SpanRows>(area.top), area, coverage.first, coverage.rowBytes);
+size_t RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) {
+  return run_.kind == RunKind::Coverage
+             ? NarrowRows(From<RunRowIterator>(area.top), area, coverage.first, coverage.rowBytes)
+             : NarrowRows(From<SpanRows>(area.top), area, coverage.first, coverage.rowBytes);
 }
 
 void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to) {
   const Rect16& bounds = run_.bounds;
   const int width = area.right - area.left;
-  // The run tells at once where a long row is covered: there is nothing to multiply.
+  // Where the rows of a clip are in one piece, the run tells at once how much of a long one is covered: there
+  // is nothing to multiply.
   constexpr int kLong = 512;
-  const bool isWithin = width <= kLong && Contains(bounds, area);
+  // Finding a row in the run takes as long as making so many bytes, and each of its entries as long as one.
+  constexpr size_t kBytesPerRow = 128;
+  const bool isWithin = (width <= kLong || hasMoreInner_) && Contains(bounds, area);
   Rect16 part = area;  // of a band
   for (; part.top < area.bottom; part.top = part.bottom) {
     const int band = (part.top - bounds.top) / kBandRows, top = bounds.top + band * kBandRows;
     if (isWithin) part.bottom = static_cast<int16_t>(std::min<int>(top + kBandRows, area.bottom));
     const int rows = part.bottom - part.top;
-    const uint8_t* factors = isWithin ? CoverageOf(band, rows) : nullptr;
+    const uint8_t* factors = isWithin ? CoverageOf(band) : nullptr;
     if (factors) {
       factors += static_cast<size_t>(part.top - top) * BandRowBytes() +
                  static_cast<size_t>(area.left - bounds.left);
@@ -210,7 +212,12 @@ void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<
         else
           std::memset(row, 255, static_cast<size_t>(width));
       }
-      if (!factors) NarrowInPlace(part, to);
+      if (!factors) {
+        const size_t read = NarrowInPlace(part, to);
+        if (isWithin)
+          bands_[static_cast<size_t>(band)].bytesPaid +=
+              static_cast<size_t>(rows) * kBytesPerRow + read;
+      }
     }
     if (from.first) from.first += static_cast<size_t>(rows) * from.rowBytes;
     to.first += static_cast<size_t>(rows) * to.rowBytes;

@@ -36,20 +36,21 @@ class RunRowIndex : public Allocated {
   void Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to);
 
  private:
-  // The coverage of kBandRows rows as bytes. Many clips serve a single shape, so a band is made only after its rows
-  // have been read from the run so often that the band would have paid off.
+  // The coverage of kBandRows rows as bytes. Many clips serve a single shape, so a band is made only after so much of
+  // the run has been read for it that the band would have paid off.
   struct Band {
     ByteBlock coverage;
-    size_t rowsRead = 0;
+    size_t bytesPaid = 0;  // could have been made in the time that reading took
   };
   static constexpr int kBandRows = 16;
 
   template <typename Rows>
   void FindInner(int bottom);
-  void NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage);
-  // The bytes of a band, of which `wanted` rows will be read. Null while the band hasn't paid off
-  // yet, or when the bands of all indices have reached their limit.
-  const uint8_t* CoverageOf(int band, int wanted);
+  size_t NarrowInPlace(const Rect16& area,
+                       Pixels<uint8_t> coverage);  // returns how many spans or entries it read
+  // The bytes of a band. Null while the band hasn't paid off yet, or when the bands of all indices have reached their
+  // limit.
+  const uint8_t* CoverageOf(int band);
   size_t BandRowBytes() const;
 
   const Run& run_;
