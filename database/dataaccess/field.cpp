@@ -9,7 +9,8 @@
 
 namespace krv {
 
-// Its column may have got another type. The program refers to this object, so it is made anew in its place.
+// Makes the field anew for a column that may have another type. It stays at its address, as the
+// program refers to it.
 void TField::StandFor(const TFieldDef& column, int32_t number, bool keepsSettings) noexcept {
   TDataSet& dataSet = dataSet_;
   TField before = std::move(*this);
@@ -38,7 +39,7 @@ void TField::SetValue(const TKRVVariant& value) {
     CheckCharacters(value, isWide ? AdvancedType::WideString : FieldTypeToAdvancedType(DataType),
                     DisplayName());
     if (FieldKind == TFieldKind::fkData) RefuseFraction(value, ValueType(), DisplayName());
-    // Such a column holds more digits than the field's type.
+    // A column of type Extended holds more digits than the field's type.
     const bool isExtended = dataSet_.StoredType(*this) == BaseType::Extended;
     converted.ConvertToType(isExtended ? BaseType::Extended : ValueType());
   } else if (!value.IsNull() && value.IsBlob() && dataSet_.StoredType(*this) == BaseType::Blob) {
@@ -46,8 +47,7 @@ void TField::SetValue(const TKRVVariant& value) {
     const std::string text = value.GetLargeObject();
     converted.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
   }
-  if (const auto validate = OnValidate)
-    validate(*this, converted);  // a copy: the handler may replace itself
+  if (const auto validate = OnValidate) validate(*this, converted);  // a copy: it may be replaced
   dataSet_.SetFieldData(*this, converted);
 }
 

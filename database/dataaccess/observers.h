@@ -1,4 +1,4 @@
-// Observers that may come and go while they are told of something.
+// Notifies observers that may be added and removed meanwhile.
 #pragma once
 
 #include <algorithm>

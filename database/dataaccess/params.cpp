@@ -14,8 +14,8 @@ bool IsNameCharacter(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$' || (c & 0x80);
 }
 
-// Where the text goes on behind the quoted part or comment that starts at `at`; `at` itself when
-// none does.
+// Returns the place behind the quoted part or comment that starts at `at`; `at` itself when none
+// does.
 size_t SkipQuoted(std::string_view text, size_t at) {
   const auto after = [&](std::string_view end, size_t from) {
     const size_t found = text.find(end, from);

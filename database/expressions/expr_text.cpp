@@ -9,7 +9,7 @@ namespace krv {
 
 namespace {
 
-// Without the blanks and control characters at the chosen ends.
+// Removes blanks and control characters at the chosen ends.
 template <class View>
 View Trimmed(View text, bool atStart, bool atEnd) {
   const auto isBlank = [](auto c) {

@@ -57,7 +57,7 @@ TEST(Lexer, GivesParametersTheirValues) {
   params.Add().SetAsString("x");
   EXPECT_EQ(Describe("? :P1,?", &params), "param:Param1 param:P1 , param:Param2 ;");
 
-  // Behind a named one, the first question mark isn't the first parameter.
+  // Behind a named parameter, the first question mark isn't the first parameter.
   TKRVSQLParams mixed;
   for (const char* name : {"a", "Param1"}) {
     TKRVSQLParam& param = mixed.Add();

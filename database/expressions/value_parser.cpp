@@ -178,8 +178,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
   return joined;
 }
 
-// For a factor that can't be part of a concatenation: a text that an operator takes for a number, as
-// in 2 * 'x', or a number's function or product before "||".
+// Throws for a factor that can't be part of a concatenation: a text that an operator takes for a
+// number, as in 2 * 'x', or a number's function or product before "||".
 void TKRVExpressionParser::FailAtMixture(const TItem& item) {
   GoTo(item.opPosition);
   if (item.isNumeric) FailAtText(Token);

@@ -82,7 +82,7 @@ TEST_F(Pallix, PrintsTheRowsOfTheLastStatement) {
   EXPECT_EQ(run.output,
             "Line 1: column 'b' is made without BLOBCOMPRESSIONALGORITHM ZLIP, which has "
             "no effect here\nRowsAffected: 0\n");
-  // Also in the names of other files.
+  // UTF-8 also works in the names of other files.
   const std::string other = Path("Łódź.krv");
   run = Run(other, "CREATE TABLE o (n VARCHAR(9)); INSERT INTO o VALUES ('one'); SELECT * FROM o");
   run = Run(file,
@@ -118,7 +118,7 @@ TEST_F(Pallix, ReportsErrors) {
   EXPECT_EQ(mistyped.output, "There is no option '--password'. Pallix --help tells more.\n");
 }
 
-// As some services start their programs.
+// Some services start their programs with closed standard streams.
 TEST_F(Pallix, KeepsItsOutputOutOfTheDatabaseWhenThereIsNowhereToWrite) {
   const std::string file = Path("a.krv");
   Run(file, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");

@@ -72,7 +72,7 @@ class TDataLink {
   void UpdateActive();
 
   TDataSource* dataSource_ = nullptr;
-  uint64_t opening_ = 0;  // of the data set, as the link was told last
+  uint64_t opening_ = 0;  // the data set's Opening() at the last notification
 };
 
 // The link of a detail data set to its master: watches some of the master's fields.

@@ -125,8 +125,8 @@ class TDataSet : public TComponent {
   // The bookmark of a deleted record finds a new one that was stored in its place. When a query runs
   // again, the rows that it has copied are recognised by their values.
   void GotoBookmark(const TBookmark& bookmark);
-  // Reads all anew, also for filters that go by the time or the program's state. The list of a query that can't be
-  // edited begins at the top again; a bookmark leads back.
+  // Reads all records anew, also for filters that depend on the time or the program's state. The
+  // list of a query that can't be edited begins at the top again; a bookmark leads back.
   void Refresh();
 
   void Insert();
@@ -134,7 +134,7 @@ class TDataSet : public TComponent {
   // Insert or Append, and Post, in one: the values go to the fields in their order, but for nulls.
   void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
   void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
-  void Edit();  // a record that somebody else has changed is refused until Refresh has read it anew
+  void Edit();  // refused, until Refresh, for a record that another user has changed
   virtual void Post();
   void Cancel();
   void Delete();
@@ -318,7 +318,7 @@ class TDataSet : public TComponent {
   void CreateFields();  // from FieldDefs, before the calculated ones; or binds the persistent ones
   void CloseFields();
   [[noreturn]] void RaiseFieldNotFound(std::string_view name) const;
-  void Reopen();  // to read the records anew: fields keep what the program has set in them
+  void Reopen();  // reads the records anew: fields keep what the program has set in them
   void GetCalcFields(std::byte* buffer);
 
   void SetState(TDataSetState state);
@@ -328,8 +328,8 @@ class TDataSet : public TComponent {
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
     if (event) event(*this);
   }
-  // Before an operation that needs the records: EDatabaseError when the handler closed the data
-  // set.
+  // Calls a handler before an operation that needs the records: EDatabaseError when the handler
+  // closed the data set.
   void NotifyWhileOpen(const NotifyEvent& event) {
     Notify(event);
     CheckActive();

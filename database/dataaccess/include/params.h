@@ -11,7 +11,7 @@ namespace krv {
 
 struct TParam {
   std::string Name = {};
-  TKRVVariant Value{};  // without a type until somebody sets it
+  TKRVVariant Value{};  // without a type until it is set
   bool Bound = false;   // the application gave the value; others come from the master data set
 
   // A null without a type, like nullptr, is SQL's NULL.

@@ -95,7 +95,7 @@ Keyword FindKeyword(std::string_view word);
 
 bool IsFunctionName(Keyword keyword);
 
-// In capitals.
+// The keyword in capitals.
 std::string_view KeywordText(Keyword keyword);
 
 }  // namespace krv

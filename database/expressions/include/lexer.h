@@ -36,9 +36,10 @@ struct TToken {
   Keyword ReservedWord = Keyword::None;
   int32_t LineNum = 1;  // of the first character, counted from 1
   int32_t ColumnNum = 1;
-  // Without quotes, brackets or the colon of a parameter.
+  // The token's text without quotes, brackets or the colon of a parameter.
   std::string_view Text;
-  // Of tktParameter, and of a tktQuotedString with a character that code page 1252 lacks.
+  // The value of a tktParameter, or of a tktQuotedString with a character that code page 1252
+  // lacks.
   const TKRVVariant* ParamValue = nullptr;
 };
 

@@ -1,4 +1,4 @@
-// Where expressions find the columns they name: a cursor over a table, or an operator of a query.
+// Columns as expressions find them by name: in a cursor over a table, or in an operator of a query.
 #pragma once
 
 #include <cstddef>

@@ -180,7 +180,7 @@ TEST_P(SeparateConnections, ATableStaysThatCameAfterALookForIt) {
   EXPECT_KRV_ERROR(gifts.CreateTable(), 30247, "Cannot create table");
   EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
 
-  // Or after a statement that found none.
+  // The same holds after a statement that found no table.
   other_.Run("DROP TABLE gifts");
   TKRVTable asked;
   set(asked, "gifts");
@@ -196,7 +196,7 @@ TEST_P(SeparateConnections, ATableStaysThatCameAfterALookForIt) {
   gifts.CreateTable();
   EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "");
 
-  if (!GetParam()) return;  // nobody else gets his turn while a table is copied
+  if (!GetParam()) return;  // no other thread has its turn while a table is copied
   gifts.DeleteTable();
   bool isFirst = true;
   purse.OnCopyProgress = [&](TComponent&, int, bool&) {
@@ -301,7 +301,7 @@ TEST_P(SeparateConnections, ATableIsRestructuredByDefinitionsFromElsewhere) {
   people.RestructureIndexDefs = fresh.RestructureIndexDefs;
   check("mail= id=1 street=a city=b old=5 ");
 
-  // By a component that hasn't read the table, but another one.
+  // The definitions come from another component; this one has read another table.
   begin(people);
   people.SetTableName("purse");
   people.UpdateDefs();
@@ -362,7 +362,8 @@ TEST_P(SeparateConnections, ATableIsAlteredBesideOthersWhoNeverPause) {
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), std::to_string(10 + added) + " ");
 }
 
-// Other processes read the definitions when they open a table. Where they can't be there, nobody waits.
+// Other processes read the definitions when they open a table, so a change waits until they have
+// closed it. An exclusive program needn't wait.
 TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
   me_.Run("INSERT INTO purse VALUES (10)");
   TKRVTable purse;
@@ -382,7 +383,7 @@ TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
   std::chrono::microseconds slept{0};
   SleepBetweenTries = [&](std::chrono::microseconds pause) { slept += pause; };
   const auto createUnique = [&] { me_.Run("CREATE UNIQUE INDEX i ON purse (money)"); };
-  // Before the records are read, of which two are alike.
+  // A shared table is refused before the records are read, of which two are alike.
   EXPECT_KRV_ERROR(createUnique(), GetParam() ? 20228 : 30320, "");
   EXPECT_EQ(slept >= std::chrono::seconds(5), GetParam());
   purse.Close();

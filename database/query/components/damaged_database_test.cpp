@@ -34,7 +34,7 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
     file_ = folder_ / "company.krv";
     database_.SetDatabaseName("Company");
     database_.SetDatabaseFileName(file_);
-    // With a password or not, the rows lie in the same places.
+    // The rows lie in the same places with a password and without one.
     MakeDatabase();
     plainOlder_ = older_;
     plain_ = whole_;
@@ -65,7 +65,7 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
     query.SetSQL(sql);
     query.ExecSQL();
   }
-  // Each table has as many, which lie among those of the others; "c" comes later.
+  // Each table gets the same rows. They lie among those of the other tables; "c" comes later.
   void AddRows(int from, int to) {
     std::string sql = "START TRANSACTION;";
     for (int i = from; i < to; ++i)
@@ -99,7 +99,7 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
       rows.insert(at->str());
     return rows;
   }
-  // Nothing when there is an error.
+  // Returns the rows of a table, or nothing when there is an error.
   std::optional<Rows> Show(const std::string& table) {
     try {
       Rows rows;

@@ -101,7 +101,7 @@ bool IsAbandonedCopy(const std::string& file, const TKRVPassword& password) {
     constexpr int32_t kNotMade = errors::DatabaseNotMade;
     return error.NativeError == kNotMade;
   } catch (const std::exception&) {
-    return false;  // somebody uses it, or it is something else
+    return false;  // the file is in use, or no database
   }
 }
 
@@ -361,7 +361,7 @@ void TKRVDatabase::CreateDatabase() {
 void TKRVDatabase::DeleteDatabase() {
   CheckDatabaseName();
   CheckClosed();
-  platform::SharedFile file;  // nobody else opens it until it is gone
+  platform::SharedFile file;  // locked against others until it is gone
   const auto isKept = [&] {
     try {
       file.Open(fileName_, platform::SharedFile::Access::Read,
@@ -398,7 +398,7 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   if (!errors.empty()) KeepOldFile(file, ".damaged", errors);
   // Only this user could open the copy while it was made.
   std::filesystem::permissions(copy.Name, std::filesystem::status(file).permissions());
-  // The old file is still open, so that nobody begins to work on it now.
+  // The old file is still open, so that no other program begins to work on it now.
   copy.TakePlace();
   return true;
 }

@@ -527,20 +527,20 @@ TEST_F(DatabaseTest, KeepsTheBackupOfBeforeBesideOneThatLacksSomething) {
     copy.Close();
   }
 
-  // Night after night, only that one is kept.
+  // Further incomplete backups replace each other: only the last complete one is kept.
   const auto backUp = [&] { EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors)); };
   const auto exists = [&](const char* ending) { return std::filesystem::exists(backup + ending); };
   for (int night = 0; night < 2; ++night) backUp();
   EXPECT_FALSE(exists(".old2"));
   EXPECT_TRUE(exists(".incomplete"));
 
-  // The user takes the whole one back.
+  // The user puts the complete backup back.
   std::filesystem::rename(backup + ".old", backup);
   for (int night = 0; night < 2; ++night) backUp();
   EXPECT_TRUE(exists(".old"));
   EXPECT_FALSE(exists(".old2"));
 
-  // One that lacks more doesn't take the place of this one.
+  // A backup that lacks more doesn't take the place of this one.
   DamagePage(file, PageType::Records, 0, 4000);
   backUp();
   EXPECT_TRUE(exists(".old2")) << errors;

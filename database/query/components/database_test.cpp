@@ -268,7 +268,7 @@ TEST_F(DatabaseTest, ClosesItsDataSets) {
   EXPECT_FALSE(database.Connected()) << "with its last data set";
 }
 
-// In one process, two components that don't know of each other.
+// Two components of one process that don't know of each other.
 TEST_F(DatabaseTest, KeepsTheTransactionsOfTwoConnectionsApart) {
   database.CreateDatabase();
   AddPeople(1);
@@ -538,7 +538,7 @@ TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {
   EXPECT_EQ(CountPeople("Archive"), 1);
   EXPECT_EQ(CountPeople(), 2);
 
-  // ROLLBACK couldn't take back what happens in the archive.
+  // ROLLBACK couldn't undo changes in the archive, which is another file.
   TKRVQuery other;
   other.SetDatabaseName("Company");
   other.RequestLive = true;

@@ -464,7 +464,7 @@ void TKRVDataSet::InternalPost() {
   cursor_->OldRecordBuffer = editBuffer_.get();
   cursor_->Post(isInsert);
   cursor_->OldRecordBuffer = nullptr;
-  // After a failure the user goes on editing, and may try again.
+  // After a failure the record is still being edited, and the user may try again.
   if (cursor_->StatusCode == csOk) editBuffer_.reset();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }

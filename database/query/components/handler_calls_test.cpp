@@ -25,7 +25,7 @@ TKRVVariant Number(int number) {
 
 std::string MemoOf(int id) { return std::string(static_cast<size_t>(id) * 700, 'm'); }
 
-// In memory, or in a file.
+// The tables are in memory, or in a file.
 class Handlers : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
@@ -350,7 +350,7 @@ TEST_P(Handlers, ReadEverythingOnARandomWalk) {
           walked.SetFiltered(isFiltered);
           if (!shown().empty()) at = shown().front();
           break;
-        case 11: {  // by somebody else
+        case 11: {  // another user's change
           people[at].Name = "x" + std::to_string(step);
           Run("UPDATE People SET Name = '" + people[at].Name +
               "' WHERE Id = " + std::to_string(at));

@@ -50,7 +50,7 @@ TEST_F(KeptFields, StandForTheirColumnAfterEachRun) {
   }
   EXPECT_EQ(total.DisplayName(), "Total");
 
-  // Of another statement, the column may have another place and type.
+  // Another statement may have the column at another place and with another type.
   Show("SELECT 'much' AS total, 7 AS x, region FROM sales");
   EXPECT_EQ(total.AsString(), "much");
   EXPECT_EQ(total.DataType, query.FieldDefs[0].DataType);

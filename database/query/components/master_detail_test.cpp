@@ -219,7 +219,7 @@ TEST_F(MasterDetail, RefusesCirclesAlone) {
 TEST_F(MasterDetail, FollowsThoughAnotherDetailFails) {
   TKRVTable failing;
   UseTable(failing, "visits");
-  TDataSource first;  // hears of its data set before the others
+  TDataSource first;  // is notified before the other sources
   patients->Close();
   source->SetDataSet(nullptr);
   first.SetDataSet(patients.get());
@@ -238,7 +238,8 @@ TEST_F(MasterDetail, LeavesTheOldRecordsThoughAHandlerFails) {
   EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
 }
 
-// Otherwise a handler that deletes the details of a patient would miss it.
+// The visit must be stored first: otherwise a handler that deletes the details of a patient would
+// miss it.
 TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
   BeginVisit(13);
   EXPECT_THROW(patients->Delete(), EDatabaseError);

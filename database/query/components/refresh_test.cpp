@@ -17,7 +17,7 @@
 namespace krv {
 namespace {
 
-// In memory, or in a file.
+// The tables are in memory, or in a file.
 class Refresh : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {

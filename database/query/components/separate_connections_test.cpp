@@ -110,7 +110,8 @@ TEST_P(SeparateConnections, ATransactionIsToldAtOnceThatAnEditorWaitsForIt) {
   EXPECT_EQ(me_.Ask("SELECT money FROM purse ORDER BY money"), "1 20 ");
 }
 
-// Others open and close databases, change tables and wait for one another.
+// While a filter's handler runs, other threads open and close databases, change tables and wait for
+// one another.
 TEST_P(SeparateConnections, AFiltersHandlerDoesWhatItLikes) {
   TKRVTable purse;
   purse.SetDatabaseName("me");
@@ -155,7 +156,7 @@ TEST_P(SeparateConnections, ThoseOfAnExclusiveProgramTakeTurns) {
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "14 ");
 }
 
-// As a logger that has a connection of its own.
+// A thread may have two connections, as for a logger, and would wait for its own transaction.
 TEST_P(SeparateConnections, AThreadIsToldThatItWaitsForItself) {
   me_.Database.StartTransaction();
   me_.Run("UPDATE purse SET money = 1");
@@ -292,8 +293,8 @@ TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlo
   EXPECT_EQ(me_.Ask("SELECT money FROM safe"), "0 5 ");
 }
 
-// In each file a writer waits for a reader, who waits in the other one. New readers let writers go first, but
-// these two aren't new.
+// Each of two readers has a table in one file, and wants one in the other; a writer waits in each
+// file. New readers let writers go first. These two must not, or there would be a deadlock.
 TEST_P(SeparateConnections, ReadersOfTwoFilesArentHeldUpByWriters) {
   if (!GetParam()) GTEST_SKIP() << "two threads don't change one file";
   const std::string secondFile = file_ + ".second";

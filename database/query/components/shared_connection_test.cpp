@@ -311,7 +311,7 @@ TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
   EXPECT_GT(Ask("SELECT SUM(v) FROM t"), 0);
 }
 
-// As in a server whose requests come in threads of their own.
+// A server may handle each request in a thread of its own.
 TEST_P(SharedConnectionTest, ServesComponentsOfThreadsThatComeAndGo) {
   constexpr int kThreads = 4, kRequests = 50;
   database.Close();

@@ -111,7 +111,7 @@ TEST_F(TableTest, TakesAWholeListFromElsewhere) {
   pattern.DeleteTable();
 }
 
-// As headers of spreadsheets have them.
+// Headers of spreadsheets have such names.
 TEST_F(TableTest, KeepsColumnsWhoseNamesHoldSeparators) {
   MemoryTable list("List");
   TKRVQuery query;

@@ -1,4 +1,4 @@
-// Tables as data sets: orders, fields, and whoever else uses them at the same time.
+// Tables as data sets: orders, fields, and other users at the same time.
 
 #include <gtest/gtest.h>
 

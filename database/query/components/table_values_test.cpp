@@ -177,7 +177,7 @@ TEST_F(TableTest, RequiresLargeObjectsWhoseStreamIsStillOpen) {
   letters.DeleteTable();
 }
 
-// Of a large object, IsNull looks at the record alone.
+// For a large object, IsNull looks at the record alone.
 TEST_F(TableTest, KnowsWhichLargeObjectsAreNull) {
   TField& notes = table.FieldByName("Notes");
   table.Append();

@@ -27,7 +27,7 @@ class DatabaseTest : public testing::Test {
     std::filesystem::remove_all(folder);
   }
 
-  // By another name, a file is opened as by another process.
+  // A file that is opened by another name counts as opened by another process.
   void LetLookOn(TKRVDatabase& onlooker) const {
     const std::string otherName = folder / "onlooker.krv";
     std::filesystem::create_hard_link(file, otherName);

@@ -87,7 +87,7 @@ bool TKRVAODerivedTable::HasOriginsToRestrict() {
 }
 
 void TKRVAODerivedTable::RestrictOrigins() {
-  // Without rows, nobody needs the subqueries that would run now.
+  // Without rows, the subqueries that would run now aren't needed.
   if (scanCondition_.Own.HasSubquery() && input_->Estimate().Rows == 0) return;
   std::vector<TKRVFieldComparison> comparisons;
   try {

@@ -173,8 +173,8 @@ bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
 }
 
 // Moves the conditions that read only one side into its input. An OR over both sides stays, but the
-// input also gets what it implies for this side alone. So does a condition that may fail, unless it
-// links tables: the other side may exclude the rows for which it fails. TakeConditions is called
+// input also gets what it implies for this side alone. A condition that may fail stays, too, unless
+// it links tables: the other side may exclude the rows for which it fails. TakeConditions is called
 // only once, since each join below passes the conditions on, and a second call would double the
 // work.
 void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) const {

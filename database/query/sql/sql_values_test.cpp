@@ -404,7 +404,7 @@ TEST_F(SqlValues, AmountsAreTheDecimalsThatTheyShow) {
        "SELECT SUM(v), AVG(v), SUM(v * 0.1) FROM a HAVING SUM(v) = 59.97 AND AVG(v) = 19.99 AND "
        "SUM(v * 0.1) = 5.997 AND SUM(f) > 0.3",
        "59.97|19.99|5.997"},
-      // Also behind a CASE, a UNION, a derived table or a rounding.
+      // The same holds behind a CASE, a UNION, a derived table or a rounding.
       {"CREATE TABLE b (v MONEY, s SINGLE); INSERT INTO b VALUES (0.1, 1); INSERT INTO b VALUES "
        "(0.2, 1);"
        "SELECT SUM(x), SUM(y), SUM(z) FROM (SELECT v * 1.0 AS x, ROUND(v * 100) / 100.0 AS y, "
@@ -591,7 +591,7 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
     ASSERT_EQ(table.StatusCode, csOk) << table.StatusText;
     sql.RunSQL("INSERT INTO whole VALUES (" + row + ")");
   }
-  // Each condition once with whole cents, and once with the amounts that these are.
+  // Runs each condition once with whole cents, and once with the amounts in question.
   const auto compare = [&](std::string query, int cents) {
     std::string whole = query;
     const auto replace = [](std::string& text, std::string_view mark, const std::string& by) {

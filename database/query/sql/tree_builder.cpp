@@ -250,7 +250,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     const auto isOwnName = [&](const TKRVFieldLink* link) {
       return link && EqualIgnoringCase(link->SourceName, name);
     };
-    // Behind a table's name stands that of its column, even if the result calls another one so.
+    // Behind a table's name, a name means that table's column, even if the result has another
+    // column of that name.
     const bool mayMeanOther = !specification.TableName.empty() && !isOwnName(field);
     const bool exists =
         (!field || mayMeanOther) && std::ranges::any_of(sources_, [&](const TKRVAO* source) {

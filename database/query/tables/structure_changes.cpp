@@ -195,7 +195,7 @@ class ChangedStructure {
 
   const TKRVAdvFieldDefs& wanted_;
   const TKRVReadStructure* read_ = nullptr;  // of this table: that one, or else the last reading
-  bool hasSameIDs_ = false;                  // as when it was read: nobody has rebuilt the table
+  bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
   const TKRVTableStructure now_;
   std::vector<int> columns_;        // that the wanted fields are, or kNew
   std::vector<std::string> names_;  // that the columns get; empty: they go

@@ -223,7 +223,7 @@ class TKRVDatabase : public TComponent {
   int useCount_ = 0;        // by data sets
   bool closesAfterTransaction_ = false;
   bool closing_ = false, isStoringDetails_ = false;
-  bool isEnding_ = false;  // the component itself: nobody may open it any more
+  bool isEnding_ = false;  // the destructor is running: no thread may open it any more
   int thread_;             // that has made the component, or called its Open since
   TKRVSession* session_;
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared

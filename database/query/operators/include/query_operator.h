@@ -51,7 +51,7 @@ EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left,
 // Numbers of columns, and whether they descend.
 using TColumnOrder = std::vector<std::pair<size_t, bool>>;
 
-// How many rows a run will give, as far as can be told before.
+// The number of rows that a run will give, as far as it can be estimated.
 struct TRowEstimate {
   double Rows;
   double Unfiltered;     // the number without any condition

@@ -16,7 +16,7 @@ class TKRVAOScan : public TKRVAO {
  public:
   void TakeConditions(TKRVExpression& conditions) final;
 
-  // For joins, which restrict the records.
+  // The condition that joins restrict.
   TScanCondition& ScanCondition() { return scanCondition_; }
   virtual bool HasIndexWith(size_t /*field*/) const { return false; }
   virtual bool HasIndexLedBy(size_t /*field*/) const { return false; }

@@ -35,8 +35,8 @@ class TKRVAOTable final : public TKRVAOScan {
   // How many records share a value of the column, if an index tells. Not during a run.
   std::optional<double> EstimateRecordsPerValue(size_t field);
   bool RefusesNull(size_t field) const;
-  // After Bind: nobody will read other fields than these, nor mind the order or repeats of the
-  // rows.
+  // Call this after Bind: the reader needs only these fields, and accepts any order and repeats of
+  // the rows.
   void NeedOnly(std::vector<size_t> fields);
 
  protected:
@@ -56,7 +56,7 @@ class TKRVAOTable final : public TKRVAOScan {
   TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;
   bool IsFixedByCondition(size_t field) const;
 
-  // Where the records with the lowest or highest value of a column are.
+  // The place of the records with the lowest or highest value of a column.
   struct TEnd {
     size_t Column;
     bool IsHighest;
@@ -72,7 +72,8 @@ class TKRVAOTable final : public TKRVAOScan {
   void Lock();
   void CountWork(int64_t work);  // adds `work`, and the records tested since the last call
   void KeepIfWorthwhile();
-  bool StartRunInKept(bool wasQuick, int64_t testedInKept);  // `wasQuick`: the last run was
+  // `wasQuick`: whether the last run over the table tested only a few records.
+  bool StartRunInKept(bool wasQuick, int64_t testedInKept);
   bool AreEqualKeysAlike() const;
 
   TKRVSQLTables& tables_;

@@ -48,7 +48,7 @@ class TTableReader {
   size_t next_ = 0, count_ = 0;
   size_t batchSize_ = 1;
 
-  // Of ReadKeysBackwards.
+  // The state of ReadKeysBackwards.
   enum class Phase : uint8_t { Start, BetweenKeys, InLongRun, Done };
   Phase phase_ = Phase::Start;
   std::vector<std::byte> lastKey_;  // a record with it
