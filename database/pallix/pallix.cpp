@@ -111,7 +111,7 @@ std::string ReadAll(std::FILE* file, const std::string& name) {
   if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
   if (isatty(fileno(file))) CheckTypedLines(text);
   if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);                // byte order mark
-  if (const size_t zero = text.find('\0'); zero != std::string::npos) {  // it would end a text
+  if (const size_t zero = text.find('\0'); zero != std::string::npos) {  // C strings end at a zero
     const auto line =
         1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(zero), '\n');
     throw std::runtime_error("Line " + std::to_string(line) + " of '" + name +

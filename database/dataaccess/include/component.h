@@ -18,7 +18,7 @@ class TComponent {
   TComponent& operator=(const TComponent&) = delete;
 
   TComponent* Owner() const { return owner_; }
-  std::span<TComponent* const> Components() const { return components_; }  // those that it owns
+  std::span<TComponent* const> Components() const { return components_; }  // the owned ones
 
   const std::string& Name() const { return name_; }
   virtual void SetName(std::string_view name) { name_ = name; }

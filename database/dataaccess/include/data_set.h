@@ -383,7 +383,7 @@ class TDataSet : public TComponent {
   bool isReopening_ = false;
   bool hasPersistentDataFields_ = false;
   std::vector<TDataSource*> sources_;
-  std::vector<TDataSet*> lookedUpBy_;  // whose lookup fields find their values here
+  std::vector<TDataSet*> lookedUpBy_;  // data sets with lookup fields that read this one
 
   std::string filter_;
   TFilterOptions filterOptions_;

@@ -40,7 +40,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   }
   void Accumulate(size_t group);   // takes the current row into a group
   void AddRows(int64_t count);     // to the only group of a COUNT(*)
-  void SelectGroup(size_t group);  // whose value GetValue gives
+  void SelectGroup(size_t group);  // the group whose value GetValue gives
 
   // The argument is bound to the rows that are counted; the expression around the aggregate is
   // bound to the groups.
@@ -64,7 +64,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
  private:
   struct TTotal {
     TKRVVariant value;  // the sum, or the extreme of MIN and MAX
-    double cutOff = 0;  // what rounding has taken from a sum of fractions
+    double cutOff = 0;  // the part of a sum of fractions that rounding has cut off
     double size = 0;    // the sum of their absolute values
     bool hasAmounts = false, hasMoney = false;
 

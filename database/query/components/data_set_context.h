@@ -41,7 +41,7 @@ class TKRVDataSetContext : public TKRVSQLContext {
 
   TKRVDataSet& dataSet_;
   bool isSilent_ = true;
-  std::vector<TKRVDatabase*> others_;  // that GetSessionOf opened
+  std::vector<TKRVDatabase*> others_;  // opened by GetSessionOf
   TKRVHeldConnections running_;        // their connections, while statements run
 };
 

@@ -33,7 +33,7 @@ uint64_t HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
 
 struct TKRVQuery::Context {
   explicit Context(TKRVQuery& query) : context(query) {}
-  std::optional<DatabaseUse> use;  // by tables that stay open
+  std::optional<DatabaseUse> use;  // while tables stay open
   TKRVDataSetContext context;
   TKRVSQLProcessor processor{context};
 };

@@ -131,7 +131,7 @@ TEST_P(Refresh, AsksFiltersAnewThatGoByMoreThanTheRecords) {
     accept = wanted.find(set.FieldByName("id").AsString()) != std::string::npos;
   });
   table.SetFiltered(true);
-  const auto look = [&] {  // as a grid does
+  const auto look = [&] {  // a grid asks for both
     return std::to_string(table.GetRecordCount()) + "/" + std::to_string(table.GetRecNo());
   };
   EXPECT_EQ(look(), "1/1");

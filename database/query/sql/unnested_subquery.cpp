@@ -168,7 +168,7 @@ const TKRVVariant* TUnnestedSubquery::FindResult() {
     const auto key = MakeKey(valueOf);
     if (key) found = keys_.Find(*key);
   } catch (const EKRVException&) {
-    isComparable = false;  // as in GoOn
+    isComparable = false;  // the subquery itself has to run
   }
   isOfNone_ = isComparable && !found && query_->IsGrouped;
   if (!isComparable) return nullptr;

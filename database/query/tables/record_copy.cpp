@@ -110,7 +110,7 @@ class CopyTransaction {
 
   TKRVLocalCursor& cursor_;
   const bool isAllOrNothing_;
-  size_t memory_ = 0;  // that was in use when it began
+  size_t memory_ = 0;  // in use when the transaction began
   bool done_ = false;
 };
 

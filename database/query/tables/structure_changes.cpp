@@ -197,8 +197,8 @@ class ChangedStructure {
   const TKRVReadStructure* read_ = nullptr;  // of this table: that one, or else the last reading
   bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
   const TKRVTableStructure now_;
-  std::vector<int> columns_;        // that the wanted fields are, or kNew
-  std::vector<std::string> names_;  // that the columns get; empty: they go
+  std::vector<int> columns_;        // the present column of each wanted field, or kNew
+  std::vector<std::string> names_;  // the new name of each present column; empty: removed
 };
 
 }  // namespace

@@ -224,7 +224,7 @@ class TKRVDatabase : public TComponent {
   bool closesAfterTransaction_ = false;
   bool closing_ = false, isStoringDetails_ = false;
   bool isEnding_ = false;  // the destructor is running: no thread may open it any more
-  int thread_;             // that has made the component, or called its Open since
+  int thread_;             // the thread that has made the component, or called its Open since
   TKRVSession* session_;
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
   TKRVLocalSession* handle_ = nullptr;      // its session

@@ -229,7 +229,7 @@ class TKRVDataSet : public TDataSet {
                     TLocateOptions options, std::byte* buffer);
 
   std::string databaseName_, sessionName_;
-  std::optional<std::string> nameBefore_;  // that comes back when the process's database is left
+  std::optional<std::string> nameBefore_;  // the name before that of a database without a file
   bool inMemory_ = false;
   // SessionListLock() is held when this changes from or to 0.
   std::atomic<int> databaseUses_ = 0;
@@ -242,7 +242,7 @@ class TKRVDataSet : public TDataSet {
   TRecordBuffer editBuffer_;  // the record as it was when editing began
   // Errors of BLOB streams that ended while the record is edited, by FieldNo.
   std::map<int32_t, std::exception_ptr> blobFailures_;
-  std::vector<TKRVBLOBStream*> writtenStreams_;  // that hold what the edited record shall get
+  std::vector<TKRVBLOBStream*> writtenStreams_;  // with data for the edited record
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
 };
 

@@ -165,7 +165,7 @@ class TKRVTable : public TKRVDataSet {
   };
 
   void CheckTableName() const;
-  TKRVTableStructure CompleteDefs();  // what CreateTable goes by
+  TKRVTableStructure CompleteDefs();  // the structure for CreateTable
   void NoteLook(bool isThere);
   void OpenToLook(TKRVLocalCursor& cursor);
   bool MayReplace() const;  // the table of this name
@@ -192,14 +192,14 @@ class TKRVTable : public TKRVDataSet {
 
   std::string tableName_, indexName_, indexFieldNames_;
   bool isOrderTemporary_ = false;              // the index that these stand for isn't stored
-  std::vector<std::string> temporaryIndexes_;  // that CreateTemporaryIndex gave
+  std::vector<std::string> temporaryIndexes_;  // made by CreateTemporaryIndex
   bool temporary_ = false;
-  std::optional<bool> isThere_;  // as the last look for the table found; false also when it failed
+  std::optional<bool> isThere_;  // the last look for the table; false if it failed
   std::shared_ptr<const TKRVReadStructure> read_;  // the structure that was read last
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
   KeyBuffer rangeStart_, rangeEnd_;
-  KeyBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to
+  KeyBuffer appliedStart_, appliedEnd_;  // the keys of the cursor's range
   KeyBuffer* editedKey_ = nullptr;
   TMasterDataLink masterLink_;
 };

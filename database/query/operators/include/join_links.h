@@ -112,7 +112,7 @@ class TJoinLinks {
 
   const std::array<const TJoinSide*, 2> sides_;
   std::vector<TWay> ways_;
-  std::vector<std::unique_ptr<TRowValues>> values_;  // that the links have as operands
+  std::vector<std::unique_ptr<TRowValues>> values_;  // operands of the links
   bool isOneEquality_ = false;                       // of integers, and there is no other condition
 };
 

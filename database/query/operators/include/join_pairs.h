@@ -19,7 +19,7 @@ namespace krv {
 
 // The inner rows that may be partners of an outer one, in their order.
 struct TCandidates {
-  TRowRange Run;                                  // those that are equal in the join's columns
+  TRowRange Run;                                  // the rows that are equal in the join's columns
   bool AreListed = false;                         // only those in Pairs
   std::span<const TJoinLinks::TPair> Pairs = {};  // with this outer row
   bool ArePartners = false;                       // all conditions between the sides are true

@@ -25,7 +25,7 @@ class TJoinReader {
     outer_ = &outer;
   }
   void ReadLargerInBatches() { way_ = TWay::BatchesOfLarger; }
-  void Expect(int64_t wanted) { wanted_ = wanted; }  // so many rows of the join will be read
+  void Expect(int64_t wanted) { wanted_ = wanted; }  // the rows that will be read
   void AllowAnyOrder() { allowsAnyOrder_ = true; }
   bool AllowsAnyOrder() const { return allowsAnyOrder_; }
 

@@ -65,8 +65,8 @@ class TKeptRecords {
 
    private:
     TKeyTable hashes_;
-    std::vector<size_t> numbers_;  // those of one hash together
-    std::vector<size_t> starts_;   // by hash, and the end
+    std::vector<size_t> numbers_;  // the records' numbers, ordered by hash
+    std::vector<size_t> starts_;   // of each hash in `numbers_`, and the end
   };
 
   using TFieldKey = std::pair<size_t, TKeyKind>;  // a field, compared in that way

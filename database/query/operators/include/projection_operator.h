@@ -83,12 +83,12 @@ class TKRVAOTableExpr final : public TKRVAO {
   const std::unique_ptr<bool[]> isNeeded_;  // by column
   std::vector<size_t> plain_, details_;     // the numbers of the columns
   std::vector<size_t> made_;                // the plain ones that are needed
-  TCarriedColumns carried_;                 // that the details read
+  TCarriedColumns carried_;                 // the columns that the details read
   TRecordPart madeOf_;                      // of the record
   // Whether columns read details of the input: plain columns at once, details late.
   bool readsDetailsAtOnce_ = false, readsDetailsLate_ = false;
   bool testsDetails_ = false;  // `late_` reads details, of the input or own ones
-  bool keepsObjects_ = true;   // those of all rows, until First is called again
+  bool keepsObjects_ = true;   // large objects of all rows stay until First is called again
 };
 
 }  // namespace krv

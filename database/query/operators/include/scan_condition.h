@@ -47,7 +47,7 @@ class TRestriction {
   TScanCondition& condition_;
   const double share_;
   TKRVAlternatives alternatives_;
-  std::deque<TKRVVariant> keys_;  // that these point to
+  std::deque<TKRVVariant> keys_;  // the values of `alternatives_`
 
   TKRVColumn column_;
   TKeyKind kind_ = TKeyKind::None;

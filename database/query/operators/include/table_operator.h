@@ -62,7 +62,7 @@ class TKRVAOTable final : public TKRVAOScan {
     bool IsHighest;
     TReadingOrder Order = {};   // without an index: unknown
     bool IsRange = false;       // no condition reads other columns than the index is used for
-    bool IsQuick = true;        // as the last run was
+    bool IsQuick = true;        // whether the last run was
     bool AsksForValue = false;  // a condition compares another column with a value
   };
   TEnd& FindEnd(size_t column, bool highest);
@@ -83,10 +83,10 @@ class TKRVAOTable final : public TKRVAOScan {
   const std::unique_ptr<bool[]> isNeeded_;          // by field
   std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
   TReadingOrder order_;
-  std::optional<std::pair<size_t, bool>> keptOrder_;  // as in TColumnOrder, where no index has it
+  std::optional<std::pair<size_t, bool>> keptOrder_;  // an order without an index
   size_t wantedInOrder_ = 0;
   TTableReader reader_;
-  std::vector<TEnd> ends_;  // those that were asked for
+  std::vector<TEnd> ends_;  // for the columns that were asked for
   std::vector<std::byte> endRecord_;
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 

@@ -55,7 +55,7 @@ class TKRVSQLProcessor {
   class TScript;
 
   TKRVSQLContext& context_;
-  std::unique_ptr<TKRVSQLTables> tables_;  // that the script works on
+  std::unique_ptr<TKRVSQLTables> tables_;  // the tables that the script works on
   std::unique_ptr<TScript> script_;
   int64_t rowsAffected_ = 0;
   int32_t lastLine_ = 0;
