@@ -18,7 +18,8 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
   hiddenGap_ = hiddenGap;
   visible_ = visible;
   sink_ = &sink;
-  // A pixel is shortest where the matrix squeezes least. There dashes are seen best.
+  // In user space a pixel is shortest in the direction that the matrix squeezes least. Dashes show
+  // best there.
   pixel_ = inverse.GetScales().smallest;
   SetPattern(dashes, phase, pixel_);
   held_.clear();

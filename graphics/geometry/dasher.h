@@ -62,7 +62,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   double hiddenGap_ = 0;
   bool hidesGaps_ = false;  // no gap of the pattern is longer than hiddenGap_
   bool hidesAny_ = false;   // at least one gap isn't longer
-  double pixel_ = 0;        // its length where the matrix makes it shortest
+  double pixel_ = 0;        // the length of a pixel in user space, where it is shortest
   double rounding_ = 0;     // by which the length of the present segment may be off
   Place start_{}, place_{};
 

@@ -108,8 +108,8 @@ void FixedPathBuilder::PutLines(const Cubic& curve) {
   step_ = step;
 }
 
-// Halves until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside the border, the
-// pieces don't depend on where the border lies.
+// Halves the curve until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside the
+// border, the pieces don't depend on where the border lies.
 void FixedPathBuilder::CurveTo(const Cubic& curve) {
   constexpr double kFinest = 0x1p-46;  // of the farthest point: what halving can still tell apart
   double farthest = 0, size = 0;

@@ -7,8 +7,8 @@
 
 namespace olm {
 
-// Bit by bit. The cross terms lose what lies below the last bit, so that the roots of the smallest
-// numbers come out too large.
+// Finds the root bit by bit. The cross terms lose what lies below the last bit, so that the roots
+// of the smallest numbers come out too large.
 Fixed DevFixedSqrt(Fixed x) {
   if (x <= 0) return x;
   const int leadingZeros = std::countl_zero(static_cast<uint32_t>(x));

@@ -11,7 +11,8 @@ namespace olm {
 // again.
 class KeptRoom {
  public:
-  // After a call that worked on so many points: true when the room is to go.
+  // To be asked after each call, with the number of points that it worked on. True when the memory
+  // is to be freed.
   bool IsFarTooLarge(size_t points) {
     constexpr size_t kNeverTooLarge = 1 << 12, kFarLess = 8;
     constexpr int kCalls = 16;

@@ -36,7 +36,7 @@ void FloatMatrix::Rotate(float degrees) {
 }
 
 bool FloatMatrix::Invert() {
-  // Less than this part of the two products is what rounding left of nothing.
+  // A determinant below this part of the two products is a rounding error: the true one is 0.
   constexpr double kNegligible = 0x1p-22;
   const double ad = double{a} * d, cb = double{c} * b, det = ad - cb;
   if (!(std::abs(det) > kNegligible * (std::abs(ad) + std::abs(cb)))) return false;

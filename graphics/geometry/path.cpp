@@ -14,7 +14,7 @@ namespace olm {
 namespace {
 
 constexpr size_t kFirstPoints = 128;
-// Points that an emptied buffer has room for: always, and as long as paths use a part of it.
+// How many points an emptied buffer keeps room for: always, and while paths use a good part of it.
 constexpr size_t kMostKept = 1 << 14, kMostKeptInUse = 1 << 20;
 
 // push_back, whose code for growing is not repeated wherever a point is added.
@@ -195,7 +195,7 @@ void DevicePath::ChooseOrigin(FloatPoint start) {
     origin_ = place;
 }
 
-// Where a point of user space lies in the path.
+// Maps a point from user space to the path's own coordinates, relative to its origin.
 inline FloatPoint DevicePath::ToOwn(FloatPoint point) const {
   const FloatMatrix& m = matrix_.Get();
   matrix_.Map(point, true);
@@ -460,7 +460,7 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
   const __m128 isNear = _mm_and_ps(_mm_cmpge_ps(bounds, _mm_set1_ps(-kFarthest)),
                                    _mm_cmplt_ps(bounds, _mm_set1_ps(kFarthest - 1)));
   if (_mm_movemask_ps(isNear) != 0xF) return {};
-  // Up to the pixel that the far sides touch.
+  // The right and the lower bound include the pixel that they touch.
   const __m128i own =
       _mm_add_epi32(_mm_cvttps_epi32(_mm_floor_ps(bounds)), _mm_setr_epi32(0, 0, 1, 1));
   const int originX = static_cast<int>(origin_.x), originY = static_cast<int>(origin_.y);

@@ -138,7 +138,7 @@ namespace {
 
 constexpr size_t kSlack = 64;
 
-// In whole pieces of 32 pixels, which need no loop for the last few.
+// Multiplies coverage in whole pieces of 32 pixels, so that the last few need no loop of their own.
 void Multiply(const uint8_t* __restrict from, size_t fromRowBytes,
               const uint8_t* __restrict factors, size_t factorRowBytes, uint8_t* __restrict to,
               size_t toRowBytes, int width, int rows) {

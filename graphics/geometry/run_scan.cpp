@@ -1,4 +1,4 @@
-// The runs of paths: bands put together.
+// Builds the run of a path from its bands.
 
 #include <smmintrin.h>
 

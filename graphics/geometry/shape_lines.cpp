@@ -220,7 +220,8 @@ inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int 
   return true;
 }
 
-// Returns where the slope of the line leads it in the end.
+// Adds a line that crosses rows. Returns where its slope leads it on the last boundary that it
+// crosses.
 Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool isLong) {
   const bool isDown = from.y < to.y;
   const FixedPoint upper = isDown ? from : to, lower = isDown ? to : from;
@@ -232,7 +233,7 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool is
   }
   const bool isCutAbove = top > Row(upper.y), isCutBelow = bottom < Row(lower.y);
   const bool endsInRow = !isCutBelow && (outline_ || !IsOnBoundary(lower.y));
-  // The same places wherever the clip cuts the line.
+  // Places are computed from the uncut line: they are the same wherever the clip cuts it.
   const int firstRow = Row(upper.y);
   const Fixed firstExit = upper.x + DevFixedMul((firstRow + 1) * kFixedOne - upper.y, slope);
   const Fixed begin =
@@ -355,8 +356,8 @@ ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
 // several shapes have in common are no such shape.
 void ShapeLines::JoinColumns() {
   std::ranges::sort(columns_, {}, [](const Column& c) { return int64_t{c.x} * kFixedOne + c.top; });
-  // Along the present boundary: how far the lines so far lead that go down and up, and how far rows
-  // are joined.
+  // Along the present boundary: the lowest ends so far of the lines that go down and of those that
+  // go up, and the end of the rows that are joined already.
   int downEnd = 0, upEnd = 0, joined = 0;
   const Column* last = nullptr;
   for (const Column& column : columns_) {

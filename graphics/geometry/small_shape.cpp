@@ -33,7 +33,7 @@ constexpr auto kFrom = [] {
                                     ~uint64_t{0} << std::max(i - 64, 0)};
   return from;
 }();
-// From the column of a place on, and behind what ends there.
+// The bits from the column of a place on, and those behind a stretch that ends at a place.
 __m128i From(Fixed x) {
   return _mm_load_si128(
       reinterpret_cast<const __m128i*>(kFrom.data() + (static_cast<uint32_t>(x) >> 16)));
@@ -82,7 +82,7 @@ class SmallShape : public PathMarker<SmallShape<kPlanes>> {
     __m128i most{};
     for (const __m128i& rows : lines_) most = _mm_max_epu8(most, rows);
     most = _mm_sub_epi8(_mm_set1_epi8(-1), most);
-    // The least of 16 bits: of the bytes first.
+    // The processor finds the least 16-bit number, so each pair of bytes is reduced first.
     most = _mm_min_epu8(most, _mm_srli_epi16(most, 8));
     return 255 - (_mm_extract_epi16(_mm_minpos_epu16(most), 0) & 255);
   }
@@ -98,7 +98,7 @@ class SmallShape : public PathMarker<SmallShape<kPlanes>> {
   }
 
   int right_, bottom_;  // from the upper left corner
-  // Whole cache lines are cleared, so that no row waits for two.
+  // Rows are aligned, so that none lies across two cache lines.
   alignas(64) __m128i touched_[kRows];
   __m128i crossed_[kPlanes][kRows];   // the bits of the winding numbers
   __m128i lines_[(kRows + 15) / 16];  // a byte for each row: how many cross it

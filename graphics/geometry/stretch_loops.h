@@ -94,7 +94,7 @@ class StretchScanner {
     const size_t rowBytes = next - row > kRows ? 0 : rowBytes_;
     constexpr int kWide = 32;
     const bool isWide = innerEnd - innerFirst >= kWide;
-    // Inner tiles of the last band are still there.
+    // The buffer still has the pixels of the last band's inner tiles.
     const int known = isWide ? innerFirst : std::clamp(fullFirst_, innerFirst, end),
               knownEnd = isWide ? innerEnd : std::clamp(fullEnd_, known, std::max(known, innerEnd));
     for (int tile = first; tile < known; ++tile) PutTile(tile, starts, ends, scan_.pixels);

@@ -6,10 +6,10 @@ namespace olm {
 namespace {
 
 constexpr double kShortest = 1.0 / 1024;  // below it a segment has no direction
-constexpr double kSpeck = 1.0 / 64;       // of that length and a part of the width, none is seen
-constexpr double kNowhere = 1e-9;         // the same within a curve
-constexpr double kNear = 1.0 / 256;       // no gap is to be seen
-constexpr double kSpot = 1e-4;            // what turns within it turns on the spot
+constexpr double kSpeck = 1.0 / 64;       // a speck is shorter, and far shorter than the width
+constexpr double kNowhere = 1e-9;         // below it a part of a curve has no direction
+constexpr double kNear = 1.0 / 256;       // smaller gaps can't be seen
+constexpr double kSpot = 1e-4;            // a curve that turns within it turns on the spot
 constexpr double kOnBoundary = 0x1p-12;   // of a pixel: rounding errors of dashes and of far places
 constexpr double kInside = 1.0 / 256;     // floats hold it on all pages, so that slants stay alike
 constexpr int kMostHalvings = 15;
@@ -346,7 +346,7 @@ void FloatStroker::PutArc(const Point& center, const Point& from, const Point& t
 
 // ---- Curves ----
 
-// The way to the first point that is another than the start.
+// The direction from the start to the first point that differs from it.
 Point FloatStroker::StartDirection(const Cubic& curve) {
   const Point& start = curve.p[0];
   for (const Point& p : {curve.p[1], curve.p[2]})
@@ -466,7 +466,8 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
 
 // ---- Help ----
 
-// From the middle of the stroke to its left side, which is a right angle in user space only.
+// Finds the offset from the middle of the stroke to its left side, which is perpendicular in user
+// space only. False for a direction without a length.
 bool FloatStroker::GetOffset(const Point& direction, Point& offset) const {
   const FloatMatrix& m = style_.matrix;
   const Point side(direction.x * m.b - direction.y * m.a, direction.x * m.d - direction.y * m.c);

@@ -21,7 +21,7 @@
 
 namespace olm {
 
-// In pixels: wider than every device.
+// The widest stroke, in pixels: wider than every device.
 inline constexpr float kWidestStroke = 1e5f;
 
 struct StrokeStyle {
@@ -31,7 +31,7 @@ struct StrokeStyle {
   float miterLimit;
   FloatMatrix matrix;   // from user to device space
   FloatMatrix inverse;  // and back
-  // Widths are such that all strokes of one width cover equally many pixels.
+  // Stroke adjustment: all strokes of one width cover equally many pixels.
   bool adjust;
   bool antiAlias;    // pixels are quarters of pixels
   bool closeShapes;  // with a record of their own

@@ -384,7 +384,7 @@ class TileScanner {
     return spans;
   }
 
-  // In whole pixels: notes for each row where it changes between covered and not.
+  // For whole pixels: notes the columns at which each row changes between covered and not.
   template <int kPlanes>
   void ResolveRows() {
     // Small shapes end within a band.

@@ -48,7 +48,7 @@ struct TileRows {
     const auto* at = static_cast<const Stored*>(from);
     return Each([&at] { return Vector(*at++); });
   }
-  static TileRows Read(const void* from) {  // from wherever
+  static TileRows Read(const void* from) {  // from any address, aligned or not
     struct [[gnu::packed, gnu::may_alias]] Anywhere {
       Vector vector;
     };
@@ -60,7 +60,7 @@ struct TileRows {
     for (const Vector& vector : part) *at++ = vector;
   }
 
-  // All parts as one, two by two.
+  // Reduces all parts to one, two at a time.
   template <typename Operation>
   Vector Joined(Operation join) const {
     Vector all = part[0];

@@ -12,7 +12,7 @@ struct Sse4 {
   using Vector = int32_t __attribute__((vector_size(16)));
   using Rows = TileRows<Vector, 16>;
 
-  // Powers of two, by way of the exponent of floating-point numbers.
+  // Computes powers of two through the exponent of floating-point numbers.
   static Vector Above(Vector n) {
     const Vector exponent = (n + 127) << 23;
     const __m128i power = _mm_cvttps_epi32(_mm_castsi128_ps(__m128i(exponent)));

@@ -85,7 +85,7 @@ const std::shared_ptr<ClipPart>& Clip::Whole(ScanScratch& scratch) {
   for (; !unmade.empty(); unmade.pop_back()) {
     Clip& clip = *unmade.back();
     clip.part_ = clip.whole_ = clip.Make(clip.outer_->whole_, kWholeRange, Columns::All, scratch);
-    // There is nothing more to make.
+    // The whole clip is made: its sources aren't needed any more.
     clip.path_.reset();
     clip.outer_ = nullptr;
     clip.depth_ = 0;

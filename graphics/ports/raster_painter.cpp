@@ -96,15 +96,15 @@ class CoverageRow {
   uint8_t value_;
 };
 
-// Colours that need no conversion. A plate's own tints are such, whatever else the two spaces say
-// of the ink.
+// Whether colours need no conversion from one space to the other. The tints of a plate's own ink
+// need none, whatever else the two spaces say of the ink.
 bool AreSameColors(const ColorSpace& a, const ColorSpace& b) {
   if (a.GetFamily() != ColorFamily::Separation) return a.Equal(b);
   return b.GetFamily() == ColorFamily::Separation &&
          std::ranges::equal(a.ColorantNames(), b.ColorantNames());
 }
 
-// Pixels of nothing but their components, in order.
+// The layout of pixels that consist of their components alone, in order.
 PixelLayout PackedLayout(int components) {
   return {.bytes = components, .component = {0, 1, 2, 3}};
 }
@@ -171,7 +171,7 @@ class RasterPass {
   PaintContext context_;
   uint8_t alpha_ = 255;
   RowRules rules_;
-  bool inverts_ = false;  // whatever it touches; coverage and alpha don't count
+  bool inverts_ = false;  // XOR mode: inverts each touched pixel, whatever its coverage
   const RasterPipeline::Ink* ink_ = nullptr;
 
   Vector<RasterPaintServer*> prepared_;

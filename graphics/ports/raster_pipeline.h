@@ -19,13 +19,13 @@ class RasterPipeline : public Allocated {
                                               bool onOpaqueBackdrop = false);
 
   const PixelRows& Rows() const { return rows_; }
-  // Other pixels of the same format.
+  // Replaces the pixels by others of the same format.
   void SetRows(const PixelRows& rows);
   void MoveTo(const Rect16& bounds) { rows_.bounds = bounds; }  // of the same size
-  // Other pixels of the same format, with the same palette: a device context's.
+  // Replaces the pixels by others of the same format and palette: those of a device context.
   void Relocate(const PixelRows& rows);
 
-  // How 1-bit gray is dithered; asked before each fill, because ports can change it.
+  // Sets how 1-bit gray is dithered. Called before each fill, because ports can change it.
   void SetHighResolution(bool on);
   const PixelCodec& Codec() const { return *codec_; }
 

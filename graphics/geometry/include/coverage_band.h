@@ -40,7 +40,7 @@ class CoverageSink {
 
 // Hands out the bands of a path; pixels between them are empty. Bands come from the top down, and bands of the same
 // rows from left to right. A path too large for 16-bit coordinates is scanned in parts, and this order holds within
-// each part. False when the path lies beside the clip.
+// each part. A result of false means that nothing of the path lies in the clip.
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink);
 

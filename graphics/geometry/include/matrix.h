@@ -39,7 +39,7 @@ struct FloatMatrix {
   FloatPoint TransformDistance(FloatPoint vector) const;  // without tx and ty
   RectF TransformRectBounds(const RectF& rect) const;     // bounds of the four corners
 
-  // `first`, then `second`.
+  // Applies `first`, then `second`.
   static FloatMatrix Concat(const FloatMatrix& first, const FloatMatrix& second);
 };
 

@@ -21,7 +21,7 @@ using RectF = Rect<float>;
 
 // The range of device coordinates: no device reaches beyond it.
 inline constexpr Rect16 kWholeRange{-32767, -32767, 32767, 32767};
-// Where the pixels of a page can lie, and where paths end.
+// The range in which the pixels of a page can lie. Paths are clipped to it.
 inline constexpr Rect16 kPageRange{-16383, -16383, 16383, 16383};
 
 // Intersects two rectangles. When they don't meet, returns false and sets `common` to zeros.

@@ -42,7 +42,7 @@ class StrokeParams {
   float dashPhase = 0;
   Vector<float> dashes;  // empty: no dashing
 
-  void GiveBack() const;  // the memory that is kept for the next stroke
+  void GiveBack() const;  // frees the memory that is kept for the next stroke
   // How far the stroke of a path may reach beyond it in device space.
   FloatPoint Reach(const FloatMatrix& matrix) const;
   // The stroke of a path as a shape to fill, valid until the next stroke.

@@ -32,7 +32,7 @@ class BasePort : public OLMObject, public PlateOwner {
 
   PortType GetPortType() const { return type_; }
 
-  // The latest error that was recorded; the binder's core error 2 never is.
+  // The latest error that was recorded. The binder's silent error never is.
   const CZEVError& GetZEVError() const { return error_; }
   virtual void RecordError(const CZEVError& error);
 

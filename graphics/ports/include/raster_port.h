@@ -83,7 +83,8 @@ class RasterPort : public GStatePort {
   void SetHalftoneOrigin(int16_t x, int16_t y);
   // The first word limits the bytes of the cells that are kept; the others have no meaning.
   void SetPatternCache(uint32_t limit, uint32_t, uint32_t) { patternCache_.SetLimit(limit); }
-  // For a port that draws the cell of a pattern for a fill of `outer`.
+  // Prepares this port to draw the cell of a pattern for a fill of `outer`: the two share memory
+  // and a cache of cells.
   void DrawCellFor(RasterPort& outer);
 
   // ---- Windows. The procs must not throw at the end ----

@@ -2,8 +2,8 @@
 //
 // The stream has one position, but a list may be written, played and asked for the samples of an
 // image all at once. The writer and each reader therefore remember their own position, and seek
-// there whenever they touch the stream. What the stream's procs return is thrown as CZEVError.
-// These procs can't use the list themselves: that would move the stream under them.
+// there whenever they touch the stream. Errors that the stream's procs return are thrown as
+// CZEVError. These procs can't use the list themselves: that would move the stream under them.
 #pragma once
 
 #include <algorithm>
@@ -84,15 +84,15 @@ class RecordReader {
   int64_t Position() const { return bufferEnd_ - (end_ - next_); }
   void Seek(int64_t position);
 
-  // False at the end of the stream; the binder's core error 0 for a word that is cut short.
+  // False at the end of the stream; throws ZEVErrorUnknown for a word that is cut short.
   bool ReadRecordWord(uint32_t& word) {
     if (Available() < sizeof word) return RefillForRecordWord(word);
     word = Read<uint32_t>();
     return true;
   }
 
-  // The binder's silent error when the stream ends early. OLMInternalException when that is before
-  // the end of what was recorded.
+  // Throws the binder's silent error when the stream ends early. OLMInternalException when that is
+  // before the end of what was recorded.
   template <typename Field>
   Field Read() {
     Field field;
