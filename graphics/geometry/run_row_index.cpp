@@ -184,10 +184,11 @@ size_t RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) 
 void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to) {
   const Rect16& bounds = run_.bounds;
   const int width = area.right - area.left;
-  // Where the rows of a clip are in one piece, the run tells at once how much of a long one is covered: there
-  // is nothing to multiply.
+  // Where each row of a clip is in one piece, the run tells at once which part of a long row is covered, and nothing
+  // needs multiplying.
   constexpr int kLong = 512;
-  // Finding a row in the run takes as long as making so many bytes, and each of its entries as long as one.
+  // Finding a row in the run takes as long as making so many bytes of a band; reading an entry takes as long as making
+  // one byte.
   constexpr size_t kBytesPerRow = 128;
   const bool isWithin = (width <= kLong || hasMoreInner_) && Contains(bounds, area);
   Rect16 part = area;  // of a band

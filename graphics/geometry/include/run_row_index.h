@@ -40,7 +40,7 @@ class RunRowIndex : public Allocated {
   // the run has been read for it that the band would have paid off.
   struct Band {
     ByteBlock coverage;
-    size_t bytesPaid = 0;  // could have been made in the time that reading took
+    size_t bytesPaid = 0;  // bytes that could have been made in the time spent reading
   };
   static constexpr int kBandRows = 16;
 
