@@ -47,13 +47,17 @@ macro(find_sources folder)
 endmacro()
 
 # What CI runs under the thread sanitizer: the tests that start threads. Where the room itself does, these are all of
-# its tests, else `tests` keeps the files that do.
+# its tests, else `tests` keeps the files that do, also by a header of the room.
 add_custom_target(threaded_tests)
 macro(find_threaded_tests)
   set(threaded "")
-  foreach(file ${sources} ${tests})
-    file(STRINGS ${file} lines LIMIT_COUNT 1 REGEX "std::(j?thread|async)([^:_a-z]|$)|pthread_create")
-    if(lines)
+  set(start "std::(j?thread|async)([^:_a-z]|$)|pthread_create")
+  file(GLOB headers CONFIGURE_DEPENDS ${path}/*.h)
+  foreach(file ${headers} ${sources} ${tests})
+    file(STRINGS ${file} lines LIMIT_COUNT 1 REGEX "${start}")
+    if(lines AND file MATCHES "/([^/]*\\.h)$")
+      string(APPEND start "|\"${CMAKE_MATCH_1}\"")
+    elseif(lines)
       list(APPEND threaded ${file})
     endif()
   endforeach()

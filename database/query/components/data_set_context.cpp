@@ -73,7 +73,9 @@ void TKRVDataSetContext::NoteLook(std::string_view table, bool isThere) {
 }
 
 // The statement holds the connection already, so these don't lock it.
-void TKRVDataSetContext::StartTransaction() { dataSet_.Database().BeginTransaction(GetSession()); }
+void TKRVDataSetContext::StartTransaction() {
+  dataSet_.Database().BeginTransaction(GetSession(), true);
+}
 void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }
 void TKRVDataSetContext::Rollback() { GetSession().Rollback(); }
 

@@ -93,6 +93,7 @@ struct TKRVDatabase::Connection {
   // The component with which the last transaction was begun, and the thread that did it.
   const TKRVDatabase* Beginner = nullptr;
   int BeginnerThread = 0;
+  bool ByGuest = false;  // by SQL, for which the thread had no component of its own
 };
 
 TKRVDatabase::TKRVDatabase(TComponent* owner)
@@ -150,7 +151,10 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
 void TKRVDatabase::CheckTransaction() const {
   const int thread = connection_->BeginnerThread;
   if (HasTransaction() && thread != ThisThread() && IsThreadAlive(thread))
-    DatabaseError("Cannot close a database while another thread is in a transaction", this);
+    DatabaseError(
+        "Cannot close a database while another thread is in a transaction. Any thread may end this "
+        "with Rollback",
+        this);
 }
 
 // Called before anything is closed. Until `held` ends, no other thread begins to work with the data
@@ -387,7 +391,7 @@ bool TKRVDatabase::AskPassword() {
 // With HandleShared, other threads may use the connection at any time: Close waits for what they are doing.
 void TKRVDatabase::Close() { CloseFor(Ending::MayBeRefused, HandleShared); }
 
-// Another open component with this connection, or null.
+// Another open component with this connection, or null. The oldest comes first.
 TKRVDatabase* TKRVDatabase::FindPartner() const {
   for (TKRVDatabase* other : session_->Databases())
     if (other != this && connection_ && other->connection_ == connection_) return other;
@@ -409,13 +413,19 @@ TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
   return *heir;
 }
 
-// Moves the data sets that other threads use to another component with the same connection. At the
-// end of the program, that component also gets this one's name, as other threads may be about to
-// look for it.
+// Moves the data sets that other threads use to another component with the same connection. An older
+// component that keeps the connection also gets those of this thread, as a result may outlive its
+// request, but not those of the same owner. At the end of the program, the other component also gets
+// this one's name, as other threads may be about to look for it.
 void TKRVDatabase::LeaveDataSets(Ending how) {
-  std::vector<TKRVDataSet*> used;
-  std::ranges::copy_if(dataSets_, std::back_inserter(used), &TKRVDataSet::IsUsedElsewhere);
   TKRVDatabase* heir = FindPartner();
+  const std::vector<TKRVDatabase*>& all = session_->Databases();
+  const bool leavesOwn =
+      heir && heir->keepConnection_ && std::ranges::find(all, heir) < std::ranges::find(all, this);
+  std::vector<TKRVDataSet*> used;
+  std::ranges::copy_if(dataSets_, std::back_inserter(used), [&](const TKRVDataSet* dataSet) {
+    return dataSet->IsUsedElsewhere() || (leavesOwn && !(Owner() && dataSet->Owner() == Owner()));
+  });
   if (!heir && how == Ending::LeavesThemToOthers) {
     const bool stays = IsProgramEnding() && AreOtherThreadsAlive();
     if (stays || !used.empty()) heir = &MakeHeir(stays);
@@ -430,9 +440,12 @@ void TKRVDatabase::LeaveDataSets(Ending how) {
   }
 }
 
-// Whether the transaction ends with this component.
+// Whether the transaction ends with this component. That of a guest goes on with another one.
 bool TKRVDatabase::HasTransaction() const {
-  return handle_->InTransaction && (connection_->Beginner == this || !FindPartner());
+  if (!handle_->InTransaction || !FindPartner()) return handle_->InTransaction;
+  const int thread = connection_->BeginnerThread;
+  return connection_->Beginner == this &&
+         !(connection_->ByGuest && thread != ThisThread() && IsThreadAlive(thread));
 }
 
 // Waits, if necessary, until no other thread uses the connection. Rolls the component's transaction
@@ -479,7 +492,10 @@ void TKRVDatabase::CloseFor(Ending how, bool mayWait) {
   StoreDetails(isLast);
   if (!IsInherited() && !FindPartner()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets(isLast);
-  if (connection_->Beginner == this) connection_->Beginner = nullptr;
+  if (connection_->Beginner == this) {
+    connection_->Beginner = FindPartner();
+    connection_->ByGuest = true;
+  }
   handle_ = nullptr;
   ended = std::move(connection_);
   useCount_ = 0;
@@ -582,15 +598,16 @@ bool TKRVDatabase::InTransaction() const {
 
 void TKRVDatabase::StartTransaction() {
   TKRVHeldConnections held;
-  BeginTransaction(Hold(held));
+  BeginTransaction(Hold(held), false);
 }
 
-void TKRVDatabase::BeginTransaction(TKRVLocalSession& session) {
+void TKRVDatabase::BeginTransaction(TKRVLocalSession& session, bool isSql) {
   if (session.InTransaction) DatabaseError("Database already in transaction");
   session.StartTransaction();
   const std::lock_guard lock(SessionListLock());
   connection_->Beginner = this;
   connection_->BeginnerThread = ThisThread();
+  connection_->ByGuest = isSql && thread_ != ThisThread();
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {

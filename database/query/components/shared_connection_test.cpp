@@ -49,6 +49,14 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
     named.SetDatabaseFileName(file.path);
     named.MultiUser = GetParam();
   }
+  std::unique_ptr<TKRVDatabase> OpenShared(bool keeps = true) const {
+    auto component = std::make_unique<TKRVDatabase>();
+    component->HandleShared = true;
+    Name(*component);
+    component->SetKeepConnection(keeps);
+    component->Open();
+    return component;
+  }
   static void Run(std::string_view sql) {
     TKRVQuery query;
     query.SetDatabaseName("Shared");
@@ -266,18 +274,10 @@ TEST_P(SharedConnectionTest, IsClosedThoughAForkedProcessLivesOn) {
 TEST_P(SharedConnectionTest, NobodyEndsATransactionThatAnotherThreadHasBegun) {
   database.Close();
   database.HandleShared = true;
-  const auto open = [&](bool keeps) {
-    auto component = std::make_unique<TKRVDatabase>();
-    component->HandleShared = true;
-    Name(*component);
-    component->SetKeepConnection(keeps);
-    component->Open();
-    return component;
-  };
   for (const bool keeps : {true, false}) {
     std::unique_ptr<TKRVDatabase> reader;
-    std::thread([&] { reader = open(true); }).join();
-    const auto writer = open(keeps);
+    std::thread([&] { reader = OpenShared(); }).join();
+    const auto writer = OpenShared(keeps);
     Run("START TRANSACTION");
     Run("UPDATE t SET v = v + 1 WHERE id = 1");
     std::thread([&] { reader.reset(); }).join();
@@ -286,6 +286,40 @@ TEST_P(SharedConnectionTest, NobodyEndsATransactionThatAnotherThreadHasBegun) {
     Run("ROLLBACK");
     EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
   }
+}
+
+// As in a server whose main thread makes a component for each request.
+TEST_P(SharedConnectionTest, TransactionsByAnotherThreadsComponentOutlastIt) {
+  database.Close();
+  database.HandleShared = true;
+  for (const bool isDestroyed : {true, false}) {
+    auto found = OpenShared();
+    const auto other = OpenShared();
+    std::thread([&] {
+      Run("START TRANSACTION");
+      Run("UPDATE t SET v = v + 1 WHERE id = 1");
+      std::thread([&] { isDestroyed ? found.reset() : found->Close(); }).join();
+      Run("UPDATE t SET v = v + 1 WHERE id = 2");
+      Run("ROLLBACK");
+    }).join();
+    EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
+  }
+}
+
+TEST_P(SharedConnectionTest, ResultsOutlastTheComponentOfTheirThreadWhereAnOlderOneStays) {
+  database.Close();
+  database.HandleShared = true;
+  database.Open();
+  TKRVQuery query;
+  query.SetDatabaseName("Shared");
+  query.SetSQL("SELECT * FROM t");
+  std::thread([&] {
+    const auto own = OpenShared();
+    query.Open();
+  }).join();
+  EXPECT_TRUE(query.Active());
+  database.Close();
+  EXPECT_FALSE(query.Active());
 }
 
 TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {

@@ -49,7 +49,8 @@ struct TKRVDatabaseSettings {
 // components have one name. They share one connection, with its one transaction, until the last of
 // them closes. The data sets and the SQL of a thread use the component that this thread has made or
 // opened, else one of another thread. Closing a component rolls back a transaction that was begun
-// with it, also by SQL.
+// with it, also by SQL, unless the SQL was that of another thread without a component of its own: this
+// transaction goes on with another component.
 //
 // Threads may go on using a shared component that another thread destroys, also at the end of the
 // program: their open data sets keep the connection.
@@ -116,6 +117,8 @@ class TKRVDatabase : public TComponent {
   // reading. If another component has the same connection, it takes over the data sets that other
   // threads have open; the destructor leaves these open in any case. Pending edits of detail data
   // sets are stored; if one is refused, everything stays open.
+  // An older component with KeepConnection also takes over the data sets of this thread, but for those
+  // of the same owner. Any thread may end a transaction by Rollback.
   void Close();
   void CloseDataSets();
 
@@ -177,7 +180,7 @@ class TKRVDatabase : public TComponent {
   void CheckClosed() const;
   void CheckActive() const;
   void CheckCanClose(TKRVHeldConnections& held, Ending how, bool sharesConnection) const;
-  void BeginTransaction(TKRVLocalSession& session);  // the caller holds the connection
+  void BeginTransaction(TKRVLocalSession& session, bool isSql);  // the caller holds the connection
   bool HasTransaction() const;
   void CheckTransaction() const;
   void PrepareToClose(TKRVHeldConnections& held, std::unique_lock<std::recursive_mutex>& lists,
