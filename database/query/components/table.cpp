@@ -130,7 +130,8 @@ void TKRVTable::NoteReading(const TKRVLocalCursor& cursor) {
 
 // Removes the definitions that were read from the last table: the next one has its own structure.
 void TKRVTable::ForgetReading() {
-  if (!read_ || RestructureFieldDefs.ReadAs != read_) return;
+  const auto read = std::exchange(read_, nullptr);
+  if (!read || RestructureFieldDefs.ReadAs != read) return;
   const TKRVIndexDefs indexes = krv::ForgetReading(RestructureFieldDefs);
   std::erase_if(RestructureIndexDefs,
                 [&](const TKRVAdvIndexDef& index) { return indexes.FindByName(index.Name); });

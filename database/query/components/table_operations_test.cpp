@@ -111,6 +111,35 @@ TEST_F(TableTest, TakesAWholeListFromElsewhere) {
   pattern.DeleteTable();
 }
 
+TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
+  table.Close();
+  const auto add = [this](const char* name) {
+    table.RestructureFieldDefs.AddFieldDef(name, AdvancedType::Integer);
+    std::string log;
+    EXPECT_TRUE(table.RestructureTable(log)) << log;
+  };
+  const size_t before = table.RestructureFieldDefs.GetCount();
+  table.SetTableName("Other");
+  table.SetTableName("People");
+  add("Added");  // to nothing: what was read has gone with the name
+  ASSERT_EQ(table.RestructureFieldDefs.GetCount(), before + 1);
+
+  TKRVAdvFieldDefs own;
+  for (const TKRVAdvFieldDef& field : table.RestructureFieldDefs) own.Add(field);
+  MemoryTable other("People");
+  other.UpdateDefs();
+  other.RestructureFieldDefs.AddFieldDef("OfOthers", AdvancedType::Integer);
+  std::string log;
+  EXPECT_TRUE(other.RestructureTable(log)) << log;
+  table.UpdateDefs();
+  table.RestructureFieldDefs = own;
+  add("Last");
+  EXPECT_TRUE(table.RestructureFieldDefs.FindByName("OfOthers"));
+  table.RestructureFieldDefs = {};
+  add("New");
+  EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 4);
+}
+
 // Headers of spreadsheets have such names.
 TEST_F(TableTest, KeepsColumnsWhoseNamesHoldSeparators) {
   MemoryTable list("List");

@@ -3,6 +3,7 @@
 
 #include "structure_changes.h"
 
+#include <ranges>
 #include <tuple>
 #include <vector>
 
@@ -51,18 +52,16 @@ class ChangedStructure {
         now_(ReadStructure(table)),
         columns_(wanted.GetCount(), kNew),
         names_(now_.Fields.GetCount()) {
-    const TKRVDatabaseData& database = *table.Session->DatabaseData();
-    for (const TKRVReadStructure* const each : {wanted.ReadAs.get(), lastReading}) {
-      if (!each || read_) continue;
-      hasSameIDs_ = each->Opening == database.Opening &&
-                    std::ranges::any_of(each->Structure.Fields, [&](const auto& field) {
-                      return now_.Fields.FindByObjectID(field.ObjectID);
-                    });
-      if (hasSameIDs_ ||
-          (each->Database == database.Name && EqualIgnoringCase(each->Table, table.TableName)))
-        read_ = each;
-    }
+    GoBy(wanted.ReadAs.get(), table);
+    // A program that has put fields together, one by one, doesn't know what others have added since it read them.
+    for (const TKRVAdvFieldDef& field : std::views::reverse(wanted))
+      GoBy(field.Reading.get(), table);
+    GoBy(lastReading, table);
     MatchColumns();
+    // An own list that has none of the table's columns only adds some.
+    if (read_ != wanted.ReadAs.get() &&
+        std::ranges::all_of(columns_, [](int column) { return column == kNew; }))
+      read_ = nullptr;
   }
 
   TKRVTableStructure Make(const TKRVIndexDefs& indexes) {
@@ -74,6 +73,19 @@ class ChangedStructure {
 
  private:
   static constexpr int kNew = -1;
+
+  // Unless the reading is one of another table, or there is a better one.
+  void GoBy(const TKRVReadStructure* reading, const TKRVLocalCursor& table) {
+    if (!reading || read_) return;
+    const TKRVDatabaseData& database = *table.Session->DatabaseData();
+    hasSameIDs_ = reading->Opening == database.Opening &&
+                  std::ranges::any_of(reading->Structure.Fields, [&](const auto& field) {
+                    return now_.Fields.FindByObjectID(field.ObjectID);
+                  });
+    if (hasSameIDs_ ||
+        (reading->Database == database.Name && EqualIgnoringCase(reading->Table, table.TableName)))
+      read_ = reading;
+  }
 
   // The definition as it was when the field was read, from whatever table; null for a new one.
   static const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) {
@@ -194,7 +206,7 @@ class ChangedStructure {
   }
 
   const TKRVAdvFieldDefs& wanted_;
-  const TKRVReadStructure* read_ = nullptr;  // of this table: that one, or else the last reading
+  const TKRVReadStructure* read_ = nullptr;  // of this table; null: it was never read
   bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
   const TKRVTableStructure now_;
   std::vector<int> columns_;        // the present column of each wanted field, or kNew
