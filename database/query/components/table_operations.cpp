@@ -43,6 +43,7 @@ class DataSetRecords : public TRecordSource {
   }
   bool Next() override { return walk_->Next(); }
   void Restart() override {
+    lock_.reset();
     walk_.reset();
     walk_.emplace(source_);
   }
@@ -78,10 +79,11 @@ class DataSetRecords : public TRecordSource {
 
   TDataSet& source_;
   TKRVLocalCursor* const cursor_;
-  std::optional<TTableReadLock> lock_;
   std::vector<const TField*> fields_;  // one for each column
   std::deque<TField> missing_;  // where the source has persistent fields, which leave some out
   std::optional<TDataSetWalk> walk_;
+  // Released before the walk ends: handlers that are called then may close the source.
+  std::optional<TTableReadLock> lock_;
 };
 
 TIndexDefs ChooseImportedIndexes(const TIndexDefs& ofSource, std::string& log) {
