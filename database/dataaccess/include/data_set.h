@@ -401,6 +401,7 @@ class TDataSetWalk {
   TDataSetWalk(const TDataSetWalk&) = delete;
 
   bool Next();  // from the first record on; false behind the last one
+  void Restart() { hasBegun_ = false; }
 
  private:
   TDataSet& dataSet_;

@@ -33,7 +33,7 @@ class DataSetRecords : public TRecordSource {
       }
       fields_.push_back(field);
     }
-    Restart();
+    walk_.emplace(source_);
   }
 
   size_t FieldCount() const { return fields_.size(); }
@@ -42,11 +42,8 @@ class DataSetRecords : public TRecordSource {
     return source_.GetRecordCount();
   }
   bool Next() override { return walk_->Next(); }
-  void Restart() override {
-    lock_.reset();
-    walk_.reset();
-    walk_.emplace(source_);
-  }
+  // The same walk goes on: at its end, handlers of the source may close that.
+  void Restart() override { walk_->Restart(); }
   std::string_view FieldName(size_t field) const override { return fields_[field]->FieldName; }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     TKRVVariant value = fields_[field]->GetValue();
