@@ -123,6 +123,7 @@ TEST(RunRowIndex, AClipThatFewShapesNeedTakesNoMoreMemory) {
 
 // Such as text or a hatching: reading all edges of a row for each shape would take several times as long.
 TEST(RunRowIndex, ALargeClipWithManyEdgesIsSoonKeptAsBytes) {
+  if (mallinfo2().uordblks == 0) GTEST_SKIP() << "a sanitizer's allocator doesn't count its blocks";
   std::vector<CoverageEntry> stripes;
   for (int16_t x = 0; x <= 3000; x = static_cast<int16_t>(x + 10))
     stripes.push_back({x, 100, static_cast<uint8_t>(x % 20 || x == 3000 ? 0 : 255)});
