@@ -263,7 +263,8 @@ TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {
   ASSERT_TRUE(Start() && AddFolder(Fonts()));
   const long before = memory.liveBlocks;
   EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "AimbusSans-Regular");
-  EXPECT_LT(memory.liveBlocks - before, 100);  // each font that was read has some 17 of them
+  // Each font that was read has some 17 blocks, or 130 under the address sanitizer, where no block is divided.
+  EXPECT_LT(memory.liveBlocks - before, 300);
 }
 
 TEST_F(Substitutes, LettersCountForMoreThanTheScript) {

@@ -19,6 +19,11 @@
 #include "kvx32.h"
 #include "upgrade_controls.h"
 
+// For the thread sanitizer, which doesn't see how Tcl guards the creation of its locks.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "race:libtcl8.6\n";
+}
+
 namespace kvx {
 namespace {
 
