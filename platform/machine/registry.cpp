@@ -63,8 +63,6 @@ KeyRange Descendants(const RegistryKeys& keys, const std::string& path) {
 
 }  // namespace
 
-std::string RegistryLockPath() { return MachineRoot() + "/registry.lock"; }
-
 std::optional<std::string> RegistryValue::AsText() const {
   if (type != Type::Text && type != Type::ExpandableText && type != Type::TextList)
     return std::nullopt;
@@ -202,8 +200,8 @@ std::error_code Registry::Flush() {
   if (pending_.empty()) return {};
   if (const std::error_code error = CreateMachineRoot()) return error;
   // The lock has a file of its own because the registry's file is replaced under it.
-  const FileDescriptor lock(
-      open(RegistryLockPath().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  const FileDescriptor lock(open((MachineRoot() + "/registry.lock").c_str(),
+                                 O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!lock) return {errno, std::generic_category()};
   while (flock(lock.Get(), LOCK_EX) != 0)
     if (errno != EINTR) return {errno, std::generic_category()};

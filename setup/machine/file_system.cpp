@@ -14,7 +14,6 @@
 #include "drive_path.h"
 #include "ignoring_case.h"
 #include "machine_root.h"
-#include "registry.h"
 
 namespace dorwin {
 namespace {
@@ -106,7 +105,7 @@ bool Matches(const std::string& name, std::string_view pattern) {
 
 // Identifies a file, and the machine that it was on. As text, a stamp has four words:
 //
-//   NUMBER:SIZE:BORN:WRITTEN  ROOT  SIZE:WRITTEN  LOCK
+//   NUMBER:SIZE:BORN:WRITTEN  ROOT  SIZE:WRITTEN  MARK
 //
 // Older setups write and read the first three. For those setups the third word repeats the size and
 // time, which a copy of the file shares.
@@ -119,16 +118,16 @@ struct Stamp {
   uint64_t number = 0;  // the inode, which is soon given to another file
   uint64_t size = 0;
   Time born, written;
-  // The inode and birth of the machine's folder, and the inode and change time of its registry's lock file.
-  // Restoring a backup in place changes only the latter.
-  std::string root, lock;
+  // The inode and birth of the machine's folder, and of the mark in it. A backup that is put back in place keeps the
+  // folder, but makes a new mark.
+  std::string root, mark;
 
   bool IsSameFile(const Stamp& other) const {
     return number == other.number && size == other.size && born == other.born &&
            written == other.written;
   }
   bool IsOnMachineOf(const Stamp& noted) const {
-    return root == noted.root && (lock == noted.lock || noted.lock.empty());
+    return noted.mark.empty() ? root == noted.root : mark == noted.mark;
   }
   // Archives and other file systems round the time: to 100 ns, to seconds, or up or down to even seconds.
   bool MayBeCopyOf(const Stamp& original) const {
@@ -146,42 +145,43 @@ std::string TextOf(const Stamp::Time& time) {
 std::string TextOf(const Stamp& stamp) {
   const std::string size = std::to_string(stamp.size), written = TextOf(stamp.written);
   return std::to_string(stamp.number) + ':' + size + ':' + TextOf(stamp.born) + ':' + written +
-         ' ' + stamp.root + ' ' + size + ':' + written + ' ' + stamp.lock;
+         ' ' + stamp.root + ' ' + size + ':' + written + ' ' + stamp.mark;
 }
 
 // Reads a stamp from its text; nothing when the text is no stamp.
 std::optional<Stamp> ParseStamp(std::string_view text) {
   Stamp stamp;
-  char root[64], lock[64] = "";
+  char root[64], mark[64] = "";
   const int fields = std::sscanf(
       std::string(text).c_str(),
       "%" SCNu64 ":%" SCNu64 ":%" SCNd64 ".%" SCNu32 ":%" SCNd64 ".%" SCNu32 " %63s %*s %63s",
       &stamp.number, &stamp.size, &stamp.born.seconds, &stamp.born.nanoseconds,
-      &stamp.written.seconds, &stamp.written.nanoseconds, root, lock);
+      &stamp.written.seconds, &stamp.written.nanoseconds, root, mark);
   if (fields < 7) return std::nullopt;
   stamp.root = root;
-  stamp.lock = lock;
+  stamp.mark = mark;
   return stamp;
 }
 
+// An empty file that exists while stamps are kept.
+std::string MarkPath() { return platform::MachineRoot() + "/restart.waiting"; }
+
 // The present stamp of a file; nothing when there is no such file.
 std::optional<Stamp> ReadStamp(const Place& place) {
-  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME | STATX_CTIME;
   const auto read = [](const std::string& host, struct statx& status) {
+    constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
     return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
   };
-  struct statx file = {}, root = {}, lock = {};
+  const auto time = [](const statx_timestamp& of) { return Stamp::Time{of.tv_sec, of.tv_nsec}; };
+  const auto identity = [&](const struct statx& status) {
+    return std::to_string(status.stx_ino) + ':' + TextOf(time(status.stx_btime));
+  };
+  struct statx file = {}, root = {}, mark = {};
   if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
       !read(platform::MachineRoot(), root))
     return std::nullopt;
-  read(platform::RegistryLockPath(), lock);  // missing until the first commit
-  const auto time = [](const statx_timestamp& of) { return Stamp::Time{of.tv_sec, of.tv_nsec}; };
-  return Stamp{file.stx_ino,
-               file.stx_size,
-               time(file.stx_btime),
-               time(file.stx_mtime),
-               std::to_string(root.stx_ino) + ':' + TextOf(time(root.stx_btime)),
-               std::to_string(lock.stx_ino) + ':' + TextOf(time(lock.stx_ctime))};
+  return Stamp{file.stx_ino,         file.stx_size,  time(file.stx_btime),
+               time(file.stx_mtime), identity(root), read(MarkPath(), mark) ? identity(mark) : ""};
 }
 
 }  // namespace
@@ -226,6 +226,8 @@ bool IsSameFile(std::string_view a, std::string_view b) { return Same(Locate(a),
 bool IsInUse(std::string_view path) { return Busy(Locate(path)); }
 
 std::string FileStamp(std::string_view path) {
+  const FileDescriptor mark(
+      open(MarkPath().c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   const std::optional<Stamp> stamp = ReadStamp(Locate(path));
   return stamp ? TextOf(*stamp) : "";
 }
@@ -237,9 +239,7 @@ bool HasStamp(std::string_view path, std::string_view text) {
          (!present->IsOnMachineOf(*noted) && present->MayBeCopyOf(*noted));
 }
 
-void EndStamps() {
-  utimensat(AT_FDCWD, platform::RegistryLockPath().c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
-}
+void EndStamps() { unlink(MarkPath().c_str()); }
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,
                      FileDescriptor& file) {

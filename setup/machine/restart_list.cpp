@@ -249,7 +249,7 @@ SystemError AddOperations(const std::vector<Operation>& added) {
 // Forgets the notes of files for which nothing waits any more.
 void RemoveOldNotes() {
   const std::vector<platform::RegistryValue> notes = MachineRegistry().Values(kNotesKey);
-  if (notes.empty()) return;
+  if (notes.empty()) return EndStamps();
   std::set<std::string, platform::LessIgnoringCase> waiting;
   for (const Operation& operation : ListOperations())
     if (!IsVoid(operation))

@@ -73,6 +73,16 @@ class Restart : public PackageTest {
 };
 
 void Restart::CompareHistories(bool isNT) {
+  // The application is removed, and the user puts a copy of its runtime back.
+  const auto removeButCopy = [&](const std::function<void()>& then) {
+    const std::string file = "'" + (machine.Root() / runtime).string() + "'",
+                      copy = "\"$MACHINE_ROOT.copy\"";
+    std::system(("cp -p " + file + ' ' + copy).c_str());
+    Remove();
+    Free();
+    then();
+    std::system(("rm -f " + file + "; cp -p " + copy + ' ' + file).c_str());
+  };
   const std::pair<const char*, std::function<void()>> histories[] = {
       {"removed and installed again", [&] { Remove(), Package(12); }},
       {"removed by an older setup, which notes no files, and installed again",
@@ -85,17 +95,15 @@ void Restart::CompareHistories(bool isNT) {
        }},
       {"removed by an older setup, whose notes are shorter, and the user has put a copy there",
        [&] {
-         const std::string file = "'" + (machine.Root() / runtime).string() + "'",
-                           copy = "\"$MACHINE_ROOT.copy\"";
-         std::system(("cp -p " + file + ' ' + copy).c_str());
-         Remove();
-         Free();
-         platform::Registry registry;
-         for (const platform::RegistryValue& note : registry.Values(kNotes))
-           registry.SetText(kNotes, note.name, note.data.substr(0, note.data.rfind(' ')));
-         ASSERT_FALSE(registry.Flush());
-         std::system(("rm -f " + file + "; cp -p " + copy + ' ' + file).c_str());
+         removeButCopy([] {
+           platform::Registry registry;
+           for (const platform::RegistryValue& note : registry.Values(kNotes))
+             registry.SetText(kNotes, note.name, note.data.substr(0, note.data.rfind(' ')));
+           ASSERT_FALSE(registry.Flush());
+         });
        }},
+      {"removed, and the user has put a copy there and changed the rights of all files",
+       [&] { removeButCopy([] { std::system("chmod -R u+w \"$MACHINE_ROOT\""); }); }},
       {"removed, and an older one installed", [&] { Remove(), Package(9); }},
       {"updated, then an older one of another application",
        [&] { Package(14), Package(13, kIdB); }},
@@ -149,9 +157,6 @@ TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
       {"moved behind a link", "cp -a $R $R.real && rm -r $R && ln -s $R.real $R"},
       {"restored by tar", "tar cf $R.tar -C $R . && ! $SETUP none && tar xf $R.tar -C $R"},
       {"restored by cp", "cp -a $R $R.copy && ! $SETUP none && cp -a $R.copy/. $R"},
-      {"restored by rsync, which passes over a file that has the same time",
-       "cp -a $R $R.copy && ! $SETUP none && cd $R.copy &&"
-       "{ test $R/registry.lock -nt registry.lock || rm registry.lock; } && cp -a . $R"},
       {"moved by a zip with even seconds",
        "cp -a $R $R.copy && cd $R.copy && find C -type f | while read -r file; do"
        " touch -d @$((($(stat -c %Y \"$file\") + 1) / 2 * 2)) \"$file\"; done; rm -r $R; mv "

@@ -57,9 +57,6 @@ class RegistryValues {
   std::vector<uint32_t> byName_;  // the places of the values, in the order of their names
 };
 
-// The host path of the file that Flush locks. It is created by the first Flush, and never written to or replaced.
-std::string RegistryLockPath();
-
 // The values of every key, by its path.
 using RegistryKeys = std::map<std::string, RegistryValues, LessIgnoringCase>;
 

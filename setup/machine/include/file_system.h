@@ -55,9 +55,8 @@ std::string FileStamp(std::string_view path);
 // Whether the file has this stamp. If the whole machine has been moved, copied or restored from a
 // backup since, the same size and time are enough.
 bool HasStamp(std::string_view path, std::string_view stamp);
-// To be called when no stamp is kept any more. Changes the time of a file that every stamp refers
-// to: a restore by rsync, which writes only the files that differ, then includes that file, and
-// HasStamp notices the restore.
+// To be called when no stamp is kept any more. Deletes the file by which HasStamp knows the machine: should a backup
+// that has it be put back, it is a new file.
 void EndStamps();
 
 enum class FileAccess { Read, ReadWrite };
