@@ -162,16 +162,19 @@ void CSetupApp::RunSilent() {
     options.chosenTools = options.offeredTools;
     if (!options.serverAsService) options.chosenTools &= ~tool::kService;
     installation.Plan();
-    TryFolders(options);
-    installation.Prepare();
+    try {
+      TryFolders(options);
+      installation.Prepare();
+    } catch (const CBsrException& error) {
+      // Replaces the log of an earlier run, which would be mistaken for that of this one.
+      if (SetupLog::IsOwn(SetupLog::PathIn(options.installFolder)) &&
+          runReport.log.OpenLog(options.installFolder))
+        runReport.LogEnd(error);
+      throw;
+    }
     status = installation.Run();
     TellSilentEnd();
   } catch (const CBsrException& error) {
-    // Replaces the log of an earlier run, which would be mistaken for that of this one.
-    if (silentRun_ && !options.removeMode && !runReport.log.WasOpened() &&
-        SetupLog::IsOwn(SetupLog::PathIn(options.installFolder)) &&
-        runReport.log.OpenLog(options.installFolder))
-      runReport.LogEnd(error);
     silentRun_.reset();
     ReportSetupError(error);
   }

@@ -450,6 +450,8 @@ TEST_F(Silent, LibrariesRegisterThemselvesAndAFailureRestoresTheOldOne) {
   EXPECT_EQ(Install(), 211);
   EXPECT_THAT(Log(), HasSubstr("cannot be installed properly (LoadLibrary)"));
   EXPECT_FALSE(machine.Has(applet));
+  EXPECT_EQ(Install("ErrorMessages=1", kIdB, ""), 211);  // aborted
+  EXPECT_THAT(Log(), HasSubstr("cannot be installed properly (LoadLibrary)"));
 
   Add("Duvoke32.cpl", Versioned(10, probe));
   ASSERT_EQ(Install(), 0) << Log();

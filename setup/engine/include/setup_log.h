@@ -25,7 +25,6 @@ class SetupLog {
   // Replaces an earlier log; another file of its name is set aside. Does nothing while the log is
   // open.
   bool OpenLog(const std::string& installFolder);
-  bool WasOpened() const { return opened_; }
 
   // False when this write failed.
   bool WriteLog(std::string_view text, bool endLine);
