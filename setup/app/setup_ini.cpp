@@ -25,13 +25,13 @@ using Parser = CBsrOptionParser;
 // The settings of a package, but for [Files].
 struct KnownSetting {
   std::string_view section, key;
-  enum { Text, Switch, LanguageCodes } kind = Text;
+  enum { Text, Switch, LanguageCode, LanguageCodes } kind = Text;
 };
 constexpr KnownSetting kKnownSettings[] = {
     {"General", "AppId"},
     {"General", "AppName"},
     {"General", "DisplayName"},
-    {"General", "SetupLang"},
+    {"General", "SetupLang", KnownSetting::LanguageCode},
     {"General", "Gui", KnownSetting::Switch},
     {"General", "ErrorMessages", KnownSetting::Switch},
     {"General", "Languages", KnownSetting::LanguageCodes},
@@ -62,6 +62,8 @@ bool HasOnlyLanguages(std::string text) {
 // Whether the value has an effect.
 bool IsUnderstood(const KnownSetting& setting, const std::string& value) {
   if (setting.kind == KnownSetting::LanguageCodes) return HasOnlyLanguages(value);
+  if (setting.kind == KnownSetting::LanguageCode)
+    return value.empty() || LanguageFromCode(value) != 0;
   const size_t digits = value.starts_with('-') || value.starts_with('+');
   return setting.kind == KnownSetting::Text || value.empty() ||
          (value.size() > digits && value[digits] >= '0' && value[digits] <= '9');

@@ -128,7 +128,7 @@ void Installation::InstallPackage() {
   RegisterInstallation(keyFiles);
   RemoveTempFiles();
   for (const auto& [path, kept] : report_.log.FilesSetAside())
-    report_.Say(FormatText(GetText(kKeptAs), {path, kept}));
+    if (FileExists(kept)) report_.Say(FormatText(GetText(kKeptAs), {path, kept}));
 }
 
 // Cleans up after a run that ended early. The files that are installed completely stay.

@@ -739,12 +739,14 @@ TEST_F(Silent, TheServerFindsTheKeyFilesOfEveryPackage) {
 TEST_F(Silent, FaultsAreToldOnceWithTheirPlace) {
   listed["NqWin23.dll"] = "1,NqWin32.dll";
   ASSERT_EQ(Install("ErrorMessages=1\nLanguages=Us,German\nReadMi=1\nReadme=0\n"
+                    "SetupLang=German\n"
                     "[Tools]\nShortcuts=yes\nNoToolSelect=1"),
             0);
   EXPECT_THAT(output, HasSubstr("leaves out: NqWin23.dll\n"));
   EXPECT_THAT(Log(), HasSubstr("Unknown file in the package's list: NqWin23.dll\r\n"
                                "Setting is left out: [General] Languages=Us,German\r\n"
                                "Setting is left out: [General] ReadMi=1\r\n"
+                               "Setting is left out: [General] SetupLang=German\r\n"
                                "Setting is left out: [Tools] Shortcuts=yes\r\n"
                                "\r\n"));
   listed.erase("NqWin23.dll");

@@ -184,9 +184,13 @@ TEST_F(Wizard, AnUpdateLeavesOutTheToolThatTheCustomerDidNotWant) {
 
 TEST_F(Wizard, NamesTheFilesThatItHasSetAside) {
   machine.Write(kRuntime, Versioned(9, "another's"));
-  ASSERT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
+  machine.Write(kSystem / "Duvoke32.cpl", Versioned(9, "another's"));
+  Add("Duvoke32.cpl", Versioned(10, "can't be registered"));
+  const std::string ignore = "answer 5\n";
+  ASSERT_EQ(Drive(kNext + kNext + kYes + kNext + ignore + ignore + kNext + kFinish + kOk), 211);
   const std::string path = "C:\\WINDOWS\\SYSTEM32\\NqWin32.dll";
   EXPECT_THAT(output, HasSubstr("| " + path + " is kept as " + path + ".before-setup\n"));
+  EXPECT_THAT(output, Not(HasSubstr("Duvoke32.cpl is kept")));  // it has its name back
 }
 
 TEST_F(Wizard, EndsWhenNobodyReadsItsWindowsAnyMore) {
