@@ -48,8 +48,11 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
       Failed(MoveFile(unfinished, path, IfExists::Replace))) {
     file_ = {};
     RemoveFile(unfinished);
-    GiveBack(path);
-    return false;
+    // Where no other file can be made, the new log gets the place of the earlier one.
+    if (Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_))) {
+      GiveBack(path);
+      return false;
+    }
   }
   return WriteLog(std::exchange(kept_, {}), false);
 }

@@ -210,6 +210,7 @@ TEST_F(Wizard, AsksWhenSpaceIsShort) {
   const std::string abort = "answer 3\n", retry = "answer 4\n", ignore = "answer 5\n";
   const std::string toCheck = kNext + kNext + kYes;
   machine.Write(kInstalled / "Setup/SETUP.LOG", "today\r\nOS: NT\r\nsuccessfully finished");
+  machine.Write(kInstalled / "Setup/SETUP.LOG.part/file", "");  // as if no new file could be made
   offer("4999");
   EXPECT_EQ(Install(), -12);
   EXPECT_THAT(Log(), HasSubstr("Setup has finished with errors (-12)\r\n"));
