@@ -200,6 +200,13 @@ TEST_F(Wizard, EndsWhenNobodyReadsItsWindowsAnyMore) {
                ended.string() + "') | head -1 >/dev/null")
                   .c_str());
   EXPECT_EQ(machine.Read(ended), "255\n");
+
+  // A run without window goes on.
+  listed["Wrong.dll"] = "1,x";
+  Configure("ErrorMessages=1");
+  EXPECT_EQ(
+      std::system(("echo answer 1 | DUVO_UI=text '" + program.string() + "' >/dev/full").c_str()),
+      0);
 }
 
 TEST_F(Wizard, AsksWhenSpaceIsShort) {

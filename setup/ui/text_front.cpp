@@ -9,7 +9,8 @@
 // A dialog takes "press ID", "check ID 0|1", "text ID [TEXT]" and "close"; a message box takes
 // "answer N" and "close". After any other line the window is printed again.
 //
-// An output that nobody reads any more counts as the end of the input.
+// An output that nobody reads any more counts as the end of the input, but a message box still takes an answer that
+// is there: a run without window goes on.
 //
 // The window that waits for another setup closes by itself. Lines that aren't meant for this window
 // are kept for the next one, so a script needn't know whether there was a wait.
@@ -80,7 +81,7 @@ Input Parse(std::string line) {
 
 std::optional<Input> Prompt() {
   std::cout << "?" << std::endl;
-  const auto line = std::cout ? ReadLine() : std::nullopt;
+  const auto line = ReadLine();
   return line ? std::optional(Parse(*line)) : std::nullopt;
 }
 
@@ -94,7 +95,7 @@ Event WaitIn(int dialogNumber, std::span<const Control> controls) {
   using enum Event::Kind;
   for (;;) {
     PrintDialog(dialogNumber, controls);
-    const auto input = Prompt();
+    const auto input = std::cout.flush() ? Prompt() : std::nullopt;
     if (!input) return {EndOfInput};
     const auto& [verb, number, rest] = *input;
     if (verb == "close") return {Close};
@@ -161,6 +162,7 @@ class TextFront : public Front {
       const Answer answer{input->number.value_or(0)};
       if (input->verb == "answer" && Offers(box.buttons, answer)) return answer;
       std::cerr << "Say: answer " << kChoices[static_cast<int>(box.buttons)] << ".\n";
+      if (!std::cout) return std::nullopt;
     }
   }
 
