@@ -169,7 +169,7 @@ double Strength(const Color& color, size_t key) {
 struct Line {
   std::array<Patches, kHues> byHue, screens;
   std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
-  int high = 0;                       // patches in the upper half
+  int high = 0, dark = 0;             // patches in the upper half, and those without light
 
   // `anyPatch`: also those across an edge.
   Line(const Picture& frame, const Area& picture, double inset, bool anyPatch = false) {
@@ -188,6 +188,7 @@ struct Line {
         const bool isHigh = place.y <= bottom / 2;
         byHue[hue].push_back(patch);
         high += isHigh;
+        dark += isHigh && !IsLit(patch, FullScale(frame));
         if (!isScreen) continue;
         screens[hue].push_back(patch);
         seenHigh[hue] += isHigh;
@@ -217,7 +218,8 @@ Patches FindBacking(const Picture& frame) {
 }
 
 // Outdoors, the sky along the upper edge is taken for a blue screen. A green sheet before it fills more of the
-// picture, and is greener than grass. Returns the sheet's patches; none where there is no sheet.
+// picture, and is greener than grass. Returns the sheet's patches; none where there is no sheet. What is blue at
+// the sides down to the lower half is no sky, but a screen, and somebody in green stands before it.
 Patches SheetBelowSky(const Picture& frame) {
   constexpr int kGrid = 24;
   constexpr double kGreenerThanGrass = 0.45;
@@ -226,11 +228,13 @@ Patches SheetBelowSky(const Picture& frame) {
   Patches sheet;
   int blue = 0;
   for (int i = 0; i < kGrid * kGrid; ++i) {
-    const Area square{picture.left + (picture.width - side) * (i % kGrid) / (kGrid - 1),
-                      picture.top + (picture.height - side) * (i / kGrid) / (kGrid - 1), side,
-                      side};
+    const int column = i % kGrid, row = i / kGrid;
+    const Area square{picture.left + (picture.width - side) * column / (kGrid - 1),
+                      picture.top + (picture.height - side) * row / (kGrid - 1), side, side};
     const Color patch = MeanOf(frame, square);
     const size_t hue = VoteOf(patch, FullScale(frame)).hue;
+    const bool isAtSide = column == 0 || column == kGrid - 1;
+    if (hue == kBlueHue && isAtSide && row > kGrid / 2) return {};
     blue += hue == kBlueHue;
     if (hue == kGreenHue && Strength(patch, hue) > kGreenerThanGrass && IsOfOneColor(frame, square))
       sheet.push_back(patch);
@@ -263,9 +267,16 @@ Color GuessBacking(const Picture& frame) {
   return sheet.empty() ? backing : MedianOf(sheet);
 }
 
-bool IsScreen(const Color& color, int fullScale) { return VoteOf(color, fullScale).isScreen; }
-
 bool IsLit(const Color& color, int fullScale) { return std::ranges::max(color) > fullScale / 4; }
+
+std::optional<Color> FindLitScreen(const Picture& frame) {
+  // Before a black backing, somebody's clothes may look like a screen.
+  const Line edges(frame, WithoutBars(frame), 0, true);
+  if (2 * edges.dark > edges.high) return std::nullopt;
+  const Color guess = GuessBacking(frame);
+  const bool isScreen = VoteOf(guess, FullScale(frame)).isScreen;
+  return isScreen && IsLit(guess, FullScale(frame)) ? std::optional(guess) : std::nullopt;
+}
 
 const char* NameOfBacking(const int32_t* controls) {
   const int index = controls[KEL_COLOR_INDEX];

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "kvx32.h"
@@ -15,9 +16,11 @@ using Color = std::array<int, 3>;
 // that prevails there.
 Color GuessBacking(const Picture& frame);
 
-// Whether a colour is as green or blue as a screen, and whether there was light on it.
-bool IsScreen(const Color& color, int fullScale);
+// Whether there was light on what has this colour.
 bool IsLit(const Color& color, int fullScale);
+
+// The colour of a green or blue screen in full light; none where most of the frame's upper edges is dark.
+std::optional<Color> FindLitScreen(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when
 // it is grey. Throws UserError for a colour outside 0 to `fullScale`.

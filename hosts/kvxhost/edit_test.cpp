@@ -372,7 +372,12 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
       {"a stabilised frame before grey",
        [&](int x, int y) { return x < 9 + y / 16 || y > 58 ? kNothing : kGrey; }, "120,120,120"},
       {"a sheet before the sky",
-       [&](int x, int y) { return x < 9 || x > 54 || y < 14 ? kSky : kCloth; }, "80,185,60"},
+       [&](int x, int y) { return y >= 14 && x >= 9 && x <= 54 ? kCloth
+                                  : y < 32                     ? kSky
+                                                               : kGrass; },
+       "80,185,60"},
+      {"somebody in green before a pale blue screen",
+       [&](int x, int y) { return y >= 14 && x >= 4 && x <= 59 ? kCloth : kSky; }, "100,150,220"},
       {"the sky above grass", [&](int, int y) { return y < 18 ? kSky : kGrass; }, "100,150,220"},
       {"the cloth's edge at that of the frame",
        [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
@@ -397,8 +402,9 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_EQ(ExitStatus(), 0);
   const std::string said = Read("said"), color = said.substr(0, said.find(", from"));
   ASSERT_THAT(color, testing::StartsWith("Backing colour "));
+  Picture dark;
   for (const int part : {4, 0}) {  // of 16
-    Picture dark = frame;
+    dark = frame;
     for (uint8_t& value : dark.pixels) value = uint8_t(value * part / 16);
     WritePng(Path("dark" + std::to_string(part) + ".png"), dark);
   }
@@ -411,6 +417,18 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_EQ(ExitStatus(), 1) << "the last frame is damaged";
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
   EXPECT_TRUE(std::filesystem::exists(Path("part/f1.png")));
+
+  // Somebody in blue comes before a black backing.
+  for (int y = frame.height / 10; y < frame.height; ++y) {
+    for (int x = frame.width / 10; x < frame.width * 9 / 10; ++x) {
+      uint8_t* const pixel = &dark.pixels[(size_t(y) * frame.width + x) * frame.channels];
+      std::copy_n(std::array{40, 80, 180}.begin(), 3, pixel);
+    }
+  }
+  WritePng(Path("shirt.png"), dark);
+  Start("-o black dark0.png shirt.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("Backing colour 0,0,0, from the edges of the first frame"));
 }
 
 }  // namespace

@@ -204,9 +204,8 @@ Color BackingOf(const Shot& shot, const Color& first) {
   std::vector<Color> screens;
   for (size_t i = 1; i <= looks; ++i) {
     try {
-      const Color guess = GuessBacking(shot.ReadFrame(last * i / looks));
-      if (IsLit(guess, FullScale(shot)) && IsScreen(guess, FullScale(shot)))
-        screens.push_back(guess);
+      if (const auto screen = FindLitScreen(shot.ReadFrame(last * i / looks)))
+        screens.push_back(*screen);
     } catch (const std::runtime_error&) {
       // A damaged frame is told when it is to be keyed.
     }
