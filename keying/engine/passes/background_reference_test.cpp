@@ -51,6 +51,16 @@ TEST_F(RegionSpreadTest, FindsTheNearestPixelOfTheRegionAlsoInAMirror) {
   }
 }
 
+TEST_F(RegionSpreadTest, OfTwoPixelsAsNearTheOuterOneWins) {
+  RegionPicture region(9, 1);
+  for (const int x : {1, 3, 5, 7}) region.Set(x, 0);
+  Words distance(9, 1, 1);
+  const PassContext pass = Context(region.image);
+  const RegionSpread spread(pass, region.image, distance.image);
+  EXPECT_EQ(spread.Nearest()[2], 1);
+  EXPECT_EQ(spread.Nearest()[6], 7);
+}
+
 struct BackgroundReferenceTest : PassTest {
   BackgroundReferenceTest() { controls.SetBackingColorRaw(30, 60, 200); }
 };

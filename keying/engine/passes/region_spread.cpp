@@ -1,7 +1,7 @@
 // The nearest pixel of the region is first sought within each row, then handed from row to row down
 // the columns and up again. Of pixels that are equally near, the one from below wins, then the one
 // in the same row, then the one from above. Of two in the same row, the one on the side of the
-// frame's middle wins, so that a mirrored frame gives the mirrored result.
+// frame's nearer edge wins, so that a mirrored frame gives the mirrored result.
 
 #include "region_spread.h"
 
@@ -57,8 +57,8 @@ void RegionSpread::FindInRows(const KelImg& region) {
       near = kNone;
       for (int x = width - 1; x >= 0; --x) {
         if (row[x] == x) near = x;
-        const int isLeft = 2 * x < width - 1;
-        if (near != kNone && (row[x] == kNone || near - x < x - row[x] + isLeft)) row[x] = near;
+        const int isRight = 2 * x > width - 1;
+        if (near != kNone && (row[x] == kNone || near - x < x - row[x] + isRight)) row[x] = near;
       }
     }
   });
