@@ -157,6 +157,14 @@ Vote VoteOf(const Color& color, int fullScale) {
   return {kNeutralHue, false};
 }
 
+bool IsLit(const Color& color, int fullScale) { return std::ranges::max(color) > fullScale / 4; }
+
+// Whether a backing of this colour is keyed by its brightness alone.
+bool IsGrey(const Color& color, int fullScale) {
+  const auto [r, g, b] = color;
+  return std::abs(r - g) + std::abs(b - g) < fullScale / 10;
+}
+
 // How far a colour's channel `key` stands out. Light changes that little, and blue clothes have less of
 // it than a blue screen.
 double Strength(const Color& color, size_t key) {
@@ -267,12 +275,14 @@ Color GuessBacking(const Picture& frame) {
   return sheet.empty() ? backing : MedianOf(sheet);
 }
 
-bool IsLit(const Color& color, int fullScale) { return std::ranges::max(color) > fullScale / 4; }
+bool IsBlack(const Color& color, int fullScale) {
+  return !IsLit(color, fullScale) && IsGrey(color, fullScale);
+}
 
 std::optional<Color> FindLitScreen(const Picture& frame) {
   // Before a black backing, somebody's clothes may look like a screen.
   const Line edges(frame, WithoutBars(frame), 0, true);
-  if (2 * edges.dark > edges.high) return std::nullopt;
+  if (4 * edges.dark > edges.high) return std::nullopt;
   const Color guess = GuessBacking(frame);
   const bool isScreen = VoteOf(guess, FullScale(frame)).isScreen;
   return isScreen && IsLit(guess, FullScale(frame)) ? std::optional(guess) : std::nullopt;
@@ -322,7 +332,7 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
   int& mono = controls[KEL_MONO] = 0;
   int& index = controls[KEL_COLOR_INDEX];
-  if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
+  if (IsGrey(color, fullScale)) {
     mono = (r + g + b) / 3 < fullScale / 2 ? kBlack : kWhite;
   } else if (b > r && b > g) {
     index = kBlue;

@@ -16,10 +16,10 @@ using Color = std::array<int, 3>;
 // that prevails there.
 Color GuessBacking(const Picture& frame);
 
-// Whether there was light on what has this colour.
-bool IsLit(const Color& color, int fullScale);
+// Whether a colour is dark and has no hue, as a green or blue screen has even in little light.
+bool IsBlack(const Color& color, int fullScale);
 
-// The colour of a green or blue screen in full light; none where most of the frame's upper edges is dark.
+// The colour of a green or blue screen in full light; none where much of the frame's upper edges is dark.
 std::optional<Color> FindLitScreen(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when

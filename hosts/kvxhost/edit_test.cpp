@@ -412,6 +412,11 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
 
+  Start("-o dim dark4.png f0.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("from the edges of the first frame"))
+      << "a screen in little light, whose colour keys all frames";
+
   std::filesystem::resize_file(Path("f2.png"), std::filesystem::file_size(Path("f2.png")) / 2);
   Start("-o part dark0.png f0.png f1.png f2.png");
   EXPECT_EQ(ExitStatus(), 1) << "the last frame is damaged";

@@ -195,12 +195,13 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
 
-// `first` is what the first frame shows at its edges. Where that is dark, as in a shot that fades in, the screen
-// counts that half of the later frames show, and its brightest colour.
+// `first` is what the first frame shows at its edges. Where that is black, as in a shot that fades in, the screen
+// counts that half of the later frames show, and its brightest colour. A screen in little light counts at once: its
+// colour keys brighter frames, too, but a brighter one doesn't key the dark frames.
 Color BackingOf(const Shot& shot, const Color& first) {
   constexpr size_t kMostLooks = 5;
   const size_t last = shot.CountFrames() - 1, looks = std::min(last, kMostLooks);
-  if (IsLit(first, FullScale(shot)) || looks == 0) return first;
+  if (!IsBlack(first, FullScale(shot)) || looks == 0) return first;
   std::vector<Color> screens;
   for (size_t i = 1; i <= looks; ++i) {
     try {

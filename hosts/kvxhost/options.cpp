@@ -20,7 +20,7 @@ const char* const kUsage =
   --settings FILE     a settings file of the keying library
   --backing R,G,B     the colour of the backing, in the range of the frames (0 to 255, or 65535);
                       without it that of the settings file, else the green or blue screen that the
-                      first frame shows, or later ones if it is dark, else the colour that prevails
+                      first frame shows, or later ones if it is black, else the colour that prevails
                       along its edges
   --set Control=value[,value,value]
                       one setting, as in a settings file, but for colours, which are R,G,B here
