@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "clear_model.h"
+
 namespace kvx {
 namespace {
 
@@ -257,13 +259,10 @@ TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
 // Whether the clear region takes a colour in, by the vote of its second channel.
 bool IsClear(const Triple& color, const ControlTable& controls) {
   const Triple backing = controls.GetBackingColorRaw();
-  const double a = color[2] / 255.0, x = color[1] / 255.0;
-  const double b = backing[2] / 255.0;
-  const double y = (backing[1] + controls.GetToleranceRaw()[1]) / 255.0;
-  const double offset = (b - y) * controls.GetOuterBlackGlossRaw() / 100 / b;
-  if (a <= b) return a * y / b + (b - a) * offset / b > x;
-  const double own = (b * (x - offset) - a * (y - offset)) / (b * (1 - offset) - (y - offset));
-  return (a - controls.GetOuterMatteDensityRaw() / 100.0 * own) / b >= 1;
+  const ClearSide side((backing[1] + controls.GetToleranceRaw()[1]) / 255.0, backing[2] / 255.0,
+                       controls.GetOuterMatteDensityRaw() / 100.0,
+                       controls.GetOuterBlackGlossRaw() / 100.0);
+  return side.Vote(color[1] / 255.0, color[2] / 255.0) != 0;
 }
 
 TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
@@ -320,6 +319,20 @@ TEST_F(AutoSetupTest, PointsTakenInStayWhenOthersAreRemoved) {
     EXPECT_FALSE(IsClear(no, controls)) << testing::PrintToString(no);
   }
   EXPECT_EQ(lost, 0);
+}
+
+TEST_F(AutoSetupTest, ShadowsStayWhenBlackClothesAreRemoved) {
+  const Triple backing = controls.GetBackingColor();
+  std::vector<ClearPoint> shadow, clothes;
+  for (int i = 0; i < 30; ++i) {
+    const auto shade = [&](int value) { return int(value * (0.3 + 0.01 * i)) + 10 + i % 3; };
+    shadow.push_back({{shade(backing[0]), shade(backing[1]), shade(backing[2])}, backing});
+    clothes.push_back({{2 + i % 3, 2 + i % 2, 2}, backing});
+  }
+  ColorClearRegionSetup(shadow, {}, shadow, true, controls);
+  ColorClearRegionSetup(shadow, clothes, clothes, false, controls);
+  for (const ClearPoint& point : shadow) EXPECT_TRUE(IsClear(point.color, controls));
+  for (const ClearPoint& point : clothes) EXPECT_FALSE(IsClear(point.color, controls));
 }
 
 // A colour that is clear stays so when the region grows, and one that isn't when it shrinks, after any earlier

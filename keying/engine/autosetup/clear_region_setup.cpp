@@ -203,7 +203,9 @@ std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
 // islands.
 //
 // A stroke that enlarges the region moves no limit inward, and one that reduces it moves none
-// outward: the results of earlier strokes stay, also where nobody has clicked.
+// outward: the results of earlier strokes stay, also where nobody has clicked. Only where points that
+// were taken in would be lost does a stroke that reduces the region move limits both ways: black
+// clothes leave it by another limit than the one that holds a shadow.
 class NoiseFit {
  public:
   // `latest`: the points of the last stroke, which are of the first kind when the region grows.
@@ -224,21 +226,30 @@ class NoiseFit {
   }
 
   // Returns `fit`, or other limits that cost clearly less.
-  StoredParameters BetterThan(StoredParameters fit) const {
+  StoredParameters BetterThan(const StoredParameters& fit) {
+    const StoredParameters bounded = Best(fit);
+    if (growing_) return bounded;
+    isBounded_ = false;
+    const StoredParameters free = Best(fit);
+    return Cost(free) < Cost(bounded) - kClearly ? free : bounded;
+  }
+
+ private:
+  static constexpr size_t kEnough = 500;
+  static constexpr double kUsualTolerance = 0.02;
+  static constexpr double kClearly = 0.02;
+
+  StoredParameters Best(StoredParameters fit) const {
     fit = Bounded(fit);
     if (in_.empty() || key_ == 0) return fit;
-    constexpr double kClearly = 0.02;
     const StoredParameters usual{ToInt(kUsualTolerance * fullScale_ / step_) * step_, -2, 100};
     const StoredParameters fromFit = Improved(fit), fromUsual = Improved(Bounded(usual));
     const StoredParameters& best = Cost(fromFit) < Cost(fromUsual) ? fromFit : fromUsual;
     return Cost(best) < Cost(fit) - kClearly ? best : fit;
   }
 
- private:
-  static constexpr size_t kEnough = 500;
-  static constexpr double kUsualTolerance = 0.02;
-
   StoredParameters Bounded(const StoredParameters& tried) const {
+    if (!isBounded_) return tried;
     const auto [least, most] = std::minmax(tried.tolerance, present_.tolerance);
     const auto [darkest, lightest] = std::minmax(tried.gloss, present_.gloss);
     const auto [thinnest, densest] = std::minmax(tried.density, present_.density);
@@ -294,6 +305,7 @@ class NoiseFit {
   const double fullScale_;
   const int step_;
   double key_ = 0, backing_ = 0;  // of the reference
+  bool isBounded_ = true;
 };
 
 }  // namespace
