@@ -218,7 +218,7 @@ void TKRVDataSet::ReadFieldDefs(const TKRVLocalCursor& cursor) {
 }
 
 void TKRVDataSet::ClearAdvDefs() {
-  AdvFieldDefs.Clear();
+  AdvFieldDefs = {};
   AdvIndexDefs.clear();
 }
 

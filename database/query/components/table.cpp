@@ -126,6 +126,7 @@ void TKRVTable::DestroyHandle() {
 void TKRVTable::NoteReading(const TKRVLocalCursor& cursor) {
   krv::NoteReading(RestructureFieldDefs, cursor);
   read_ = RestructureFieldDefs.ReadAs;
+  AdvFieldDefs = RestructureFieldDefs;  // a program may rename fields in a copy of either list
 }
 
 // Removes the definitions that were read from the last table: the next one has its own structure.

@@ -135,9 +135,27 @@ TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
   table.RestructureFieldDefs = own;
   add("Last");
   EXPECT_TRUE(table.RestructureFieldDefs.FindByName("OfOthers"));
-  table.RestructureFieldDefs = {};
+  table.RestructureFieldDefs = table.AdvFieldDefs;  // empty while closed
   add("New");
   EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 4);
+}
+
+TEST_F(TableTest, RenamesFieldsInACopyOfEitherList) {
+  table.First();
+  table.Edit();
+  table.FieldByName("Notes").SetAsString("tall");
+  table.Post();
+  for (const auto list : {&TKRVTable::AdvFieldDefs, &TKRVTable::RestructureFieldDefs}) {
+    table.Open();
+    TKRVAdvFieldDefs changed = table.*list;
+    table.Close();
+    changed[3].Name += "2";
+    table.RestructureFieldDefs = changed;
+    std::string log;
+    EXPECT_TRUE(table.RestructureTable(log)) << log;
+  }
+  table.Open();
+  EXPECT_EQ(table.FieldByName("Notes22").AsString(), "tall");
 }
 
 // Headers of spreadsheets have such names.
