@@ -357,6 +357,9 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       {"(MAXVALUE 9)", "INSERT INTO t (id) VALUES (1000);" + alter + insert, "1; 2; 3; 4; 1000"},
       {"", "ALTER TABLE t MODIFY (id AUTOINC (MINVALUE 500, MAXVALUE 999, CYCLED));" + insert,
        "1; 2; 3; 500"},
+      // A minimum that the counter can't keep to.
+      {"(INITIALVALUE -4, MAXVALUE 9, CYCLED)", insert, "-3; -2; -1; 0"},
+      {"(MINVALUE 10, MAXVALUE 9, CYCLED)", insert, "1; 2; 3; 4"},
       {"(INITIALVALUE -4, MAXVALUE 0)", insert, "-3; -2; -1; 0"},
       {"(INITIALVALUE -4, MAXVALUE 0)", insert + insert, "error -8"},
       {"(INCREMENT -1, INITIALVALUE 4, MINVALUE 0)", insert, "0; 1; 2; 3"},

@@ -23,7 +23,7 @@ int64_t MaxNumber(const TKRVFieldDef& def) {
 }
 
 // The values that a counter can draw. A maximum of 0 is ignored if the counter begins above it. A minimum applies to
-// counters that count down, unless it is 0, and to cycling ones.
+// counters that count down, unless it is 0, and to cycling ones, if it is between 0 and the maximum.
 struct CountingRange {
   int64_t step, least, most;
 
@@ -33,9 +33,9 @@ struct CountingRange {
         most(MaxNumber(def)) {
     if (def.AutoincMaxValue != 0 || def.AutoincInitialValue < (IsUp() ? 0 : 1))
       most = std::min(most, def.AutoincMaxValue);
-    if (IsUp() ? !def.AutoincCycled || def.AutoincMinValue < 0 : def.AutoincMinValue == 0) return;
-    const bool isZero = def.AutoincMinValue == TKRVFieldDef::kMinimumOfZero;
-    least = std::max(least, isZero ? 0 : def.AutoincMinValue);
+    const int64_t minimum = def.AutoincMinValue;
+    if (IsUp() ? !def.AutoincCycled || minimum <= 0 || minimum > most : minimum == 0) return;
+    least = std::max(least, minimum == TKRVFieldDef::kMinimumOfZero ? 0 : minimum);
   }
   bool IsUp() const { return step > 0; }
   bool Has(int64_t value) const { return value >= least && (!IsUp() || value <= most); }
