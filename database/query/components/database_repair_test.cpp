@@ -8,6 +8,7 @@
 #include <iterator>
 #include <memory>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "cursor.h"
@@ -243,8 +244,10 @@ TEST_F(DatabaseTest, IsCopiedWhileAnotherConnectionWalksThroughIt) {
 
 // `progress` is asked between the portions of a file that is being saved, and may store something in it.
 TEST_F(DatabaseTest, AsksForProgressWhileALargeFileIsSaved) {
-  for (const bool isMultiUser : {false, true}) {
+  for (const auto& [isMultiUser, isExclusive] :
+       {std::pair(false, false), std::pair(true, false), std::pair(false, true)}) {
     database.MultiUser = isMultiUser;
+    database.Exclusive = isExclusive;
     database.CreateDatabase();
     database.Open();
     TKRVQuery query;
@@ -257,6 +260,7 @@ TEST_F(DatabaseTest, AsksForProgressWhileALargeFileIsSaved) {
     source.SetDatabaseName("Source");
     source.SetDatabaseFileName(file);
     source.MultiUser = isMultiUser;
+    source.Exclusive = isExclusive;
     const std::string backup = folder / "backup.krv";
     std::string errors;
     int asked = 0;

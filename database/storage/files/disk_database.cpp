@@ -330,10 +330,18 @@ int32_t TKRVDiskDatabaseData::GetNextObjectID() {
 }
 
 // Opens the file a second time, which holds off commits of this process like those of others. So the lock of this
-// object needn't be held meanwhile, and its sessions can go on reading.
+// object needn't be held meanwhile, and its sessions can go on reading. A file that is open exclusively can't be opened
+// again: its sessions go on whenever `goesOn` is asked.
 bool TKRVDiskDatabaseData::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
-  if (Pages().IsExclusive())  // another handle would wait for this one in vain
-    throw EKRVException(errors::DatabaseLocked, "Database is locked");
+  if (Pages().IsExclusive()) {
+    std::unique_lock lock(lock_);
+    return Pages().SaveLastCommit(copy, [&] {
+      lock.unlock();
+      const bool isWanted = goesOn();
+      lock.lock();
+      return isWanted;
+    });
+  }
   TKRVDiskPageManager::OpenMode mode{.multiUser = true, .readOnly = true};
   return TKRVDiskPageManager::OpenDatabaseFile(Name, Pages().GetPassword(), mode)
       ->SaveLastCommit(copy, goesOn);
