@@ -629,8 +629,10 @@ TEST_P(SeparateConnections, NobodyChangesATableThatIsImported) {
       EXPECT_FALSE(changed.LockTable(TKRVTableLockType::Write, kOneTry));
     });
   };
-  for (TDataSet* const source : {static_cast<TDataSet*>(&purse), static_cast<TDataSet*>(&live)}) {
+  for (TKRVDataSet* const source :
+       {static_cast<TKRVDataSet*>(&purse), static_cast<TKRVDataSet*>(&live)}) {
     source->Open();
+    source->ReadOnly = true;  // as of a connection that only reads
     std::string log;
     EXPECT_TRUE(copy.ImportTable(*source, log)) << log;
     source->Close();

@@ -22,8 +22,8 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor`: for a table or a live query of this engine. Its table is locked from the first
-  // question about its records. Null for other data sets.
+  // `cursor`: for a data set of this engine. Its table is locked from the first question about its
+  // records. Null for other data sets.
   DataSetRecords(TDataSet& source, TKRVLocalCursor* cursor) : source_(source), cursor_(cursor) {
     for (const TFieldDef& def : source.FieldDefs) {
       const TField* field = source.FindField(def.Name);
@@ -271,9 +271,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
     return !isEnded;
   };
   std::string errors;
-  const bool showsTable =
-      ofEngine && (ofEngine->GetCanModify() || dynamic_cast<const TKRVTable*>(ofEngine));
-  DataSetRecords records(source, showsTable ? ofEngine->Cursor() : nullptr);
+  DataSetRecords records(source, ofEngine ? ofEngine->Cursor() : nullptr);
   std::vector<int> destFields;
   for (size_t i = 0; i < records.FieldCount(); ++i)
     destFields.push_back(table->Cursor().FieldDefs.IndexOfName(records.FieldName(i)));
