@@ -140,7 +140,7 @@ TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
   EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 4);
 }
 
-TEST_F(TableTest, RenamesFieldsInACopyOfEitherList) {
+TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {
   table.First();
   table.Edit();
   table.FieldByName("Notes").SetAsString("tall");
@@ -154,8 +154,19 @@ TEST_F(TableTest, RenamesFieldsInACopyOfEitherList) {
     std::string log;
     EXPECT_TRUE(table.RestructureTable(log)) << log;
   }
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.SetSQL("SELECT * FROM People");
+  query.Open();
+  table.RestructureFieldDefs = query.RestructureFieldDefs;
+  query.Close();
+  table.RestructureFieldDefs[3].Name =
+      "Remarks";  // not known to be the same field: that stays, too
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
   table.Open();
   EXPECT_EQ(table.FieldByName("Notes22").AsString(), "tall");
+  EXPECT_TRUE(table.FindField("Remarks"));
 }
 
 // Headers of spreadsheets have such names.
