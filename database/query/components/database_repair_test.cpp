@@ -63,10 +63,7 @@ TEST_F(DatabaseTest, MakesUpForWhatOlderBuildsHaveLeft) {
     query.SetSQL(sql);
     query.ExecSQL();
   };
-  run("CREATE TABLE Shifts (Id AUTOINC PRIMARY KEY, Start TIME)");
-  for (int i = 0; i < 3; ++i) run("INSERT INTO Shifts (Start) VALUES ('07:00')");
-  {
-    TKRVLocalCursor shifts(*database.Handle(), "Shifts");
+  const auto addThirtyHours = [](TKRVLocalCursor& shifts) {
     shifts.Open();
     const OwnedRecord record = shifts.AllocRecordBuffer();
     shifts.RecordBuffer = record.get();
@@ -74,9 +71,19 @@ TEST_F(DatabaseTest, MakesUpForWhatOlderBuildsHaveLeft) {
     const int32_t thirtyHours = 30 * 3600 * 1000;
     shifts.SetFieldData(1, reinterpret_cast<const std::byte*>(&thirtyHours), record.get());
     shifts.Post(true);
+  };
+  run("CREATE TABLE Shifts (Id AUTOINC PRIMARY KEY, Start TIME);"
+      "CREATE TABLE Nights (Id AUTOINC PRIMARY KEY, Start TIME UNIQUE);"
+      "INSERT INTO Nights (Start) VALUES ('06:00')");
+  for (int i = 0; i < 3; ++i) run("INSERT INTO Shifts (Start) VALUES ('07:00')");
+  {
+    TKRVLocalCursor shifts(*database.Handle(), "Shifts"), nights(*database.Handle(), "Nights");
+    addThirtyHours(shifts);
+    addThirtyHours(nights);
     shifts.TableData()->Fields.AutoincCounters[0] = 1;
     run("INSERT INTO Shifts (Start) VALUES ('08:00')");
   }
+  run("ALTER TABLE Nights ADD (Note MEMO)");  // its unique index has both times
   run("ALTER TABLE Shifts ADD (Note MEMO)");
   query.SetSQL("SELECT Id FROM Shifts WHERE [Start] = '06:00'");
   query.Open();

@@ -62,6 +62,15 @@ void KeepTraces(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, si
     dest.SetFieldData(destField, bytes, dest.RecordBuffer);
 }
 
+// The first builds have stored times of 30 hours, which are shown as 06:00 but not found by it. A unique index may have
+// both.
+void BringIntoDay(TKRVVariant& time, const TKRVLocalCursor& dest, size_t destField) {
+  const auto stored = time.As<int32_t>();
+  if (stored >= kMillisecondsPerDay &&
+      !dest.IndexDefs.HasUniqueWith(dest.FieldDefs[destField].Name))
+    time.Put(BaseType::Time, stored % kMillisecondsPerDay);
+}
+
 // Ends the copy's implicit transaction, with a rollback unless the last record went well.
 class CopyTransaction {
  public:
@@ -147,9 +156,7 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
   TKRVVariant value;
   if (!IsBaseBlobType(type)) {
     cursor_.GetFieldValue(value, field);
-    // The first builds have stored times of 30 hours, which are shown as 06:00 but not found by it.
-    if (type == BaseType::Time && !value.IsNull())
-      value.Put(type, value.As<int32_t>() % kMillisecondsPerDay);
+    if (type == BaseType::Time && !value.IsNull()) BringIntoDay(value, dest, destField);
   } else if (cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
     if (KeepsBytes(type, destType)) return CopyBlob(cursor_, field, dest, destField);
     value = ReadBlob(cursor_, field);
