@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "exceptions.h"
+#include "file_copy.h"
 #include "file_record.h"
 #include "install_classes.h"
 #include "install_folders.h"
@@ -16,11 +17,13 @@
 #include "machine.h"
 #include "network_server.h"
 #include "older_setups.h"
+#include "paths.h"
 #include "restart_changes.h"
 #include "restart_list.h"
 #include "setup_registry.h"
 #include "shortcuts.h"
 #include "support_files.h"
+#include "system_helpers.h"
 #include "temp_folder.h"
 #include "texts.h"
 
@@ -72,6 +75,8 @@ void Removal::RemovePackage() {
   report_.BeginStep(kUninstallingFiles);
   if (!mayRemove) throw CBsrException(kUninstallCorrupt);
   TempFolder::RemoveAbandoned();
+  // A removal that was killed may have left its unfinished copy.
+  RemoveFile(AppendPath(FolderOrWindows(kTempFolder), kProgramFile) + kUnfinishedCopy);
   SetTargetFolders(options_, files_);
   CompleteFileRecords(options_.installFolder, files_);
   const bool allGone = RemoveFiles();

@@ -503,6 +503,12 @@ TEST_F(Removal, TheNextRunDeletesWhatKilledOnesLeft) {
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "~drvmine.tmp ");
   EXPECT_EQ(Names("C/WINDOWS"), "INF SYSTEM SYSTEM32 TEMP ");
   EXPECT_EQ(Names(""), "C registry.lock registry.reg registry.reg.backup ");
+
+  machine.Write("C/WINDOWS/TEMP/DORWIN32.EXE",
+                "mine");  // so the removal needs no copy of its program
+  machine.Write("C/WINDOWS/TEMP/DORWIN32.EXE.part", "copy");
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "DORWIN32.EXE ~drvmine.tmp ");
 }
 
 TEST_F(Removal, AFailedStepIsTheStatusOfTheRun) {
