@@ -27,9 +27,10 @@ struct TFieldLookup {
 // choose the columns itself (TDataSet::AddDataField), and add calculated fields, which OnCalcFields
 // fills, and lookup fields.
 //
-// The field of a column stays valid when its data set is closed and opened again, until 200 other columns were shown. It
-// stands for the column of its name; using it while an open data set has none raises EDatabaseError. What the program has
-// set in it, as OnValidate, is forgotten when the program closes the data set, but not by Refresh or for a new master.
+// The field of a column stays valid when its data set is closed and opened again. It stands for the column of its name;
+// using it while an open data set has none raises EDatabaseError. Of the fields whose columns are no longer shown, the
+// data set keeps the last 200. What the program has set in a field, as OnValidate, is forgotten when the program closes
+// the data set, but not by Refresh or for a new master.
 class TField {
  public:
   TField(TDataSet& dataSet, const TFieldDef& def, TFieldKind kind, int32_t fieldNo)

@@ -765,6 +765,11 @@ TEST_F(Sql, TakesParametersAndRunsNothingAfterAnError) {
   EXPECT_EQ(RunSQL("INSERT INTO orders (total) VALUES (1); SELECT LASTAUTOINC(orders, id) FROM "
                    "customers WHERE id = 1"),
             "6");
+  // A number of another site doesn't move the counter, but the next statements need it.
+  EXPECT_EQ(RunSQL("CREATE TABLE visits (id AUTOINC (MAXVALUE 9), n INTEGER);"
+                   "INSERT INTO visits (n) VALUES (1); INSERT INTO visits VALUES (1000, 2);"
+                   "SELECT LASTAUTOINC(visits, id) FROM customers WHERE id = 1"),
+            "1000");
 }
 
 }  // namespace

@@ -91,14 +91,15 @@ int64_t TKRVBaseFieldManager::GetNextAutoincValue(size_t field) {
   return AutoincCounters[field] = next;
 }
 
+bool TKRVBaseFieldManager::IsAhead(size_t field, int64_t value) const {
+  const int64_t counter = AutoincCounters[field];
+  return CountingRange(Defs[field]).IsUp() ? value > counter : value < counter;
+}
+
 bool TKRVBaseFieldManager::CountOn(size_t field, int64_t value) {
-  const TKRVFieldDef& def = Defs[field];
-  const CountingRange range(def);
-  int64_t& counter = AutoincCounters[field];
-  if (range.IsUp() ? value <= counter : value >= counter) return false;
-  // Such a value is another site's: this counter never gives it out.
-  if (!range.Has(value)) return false;
-  counter = value;
+  // A value outside the range is another site's: this counter never gives it out.
+  if (!IsAhead(field, value) || !CountingRange(Defs[field]).Has(value)) return false;
+  AutoincCounters[field] = value;
   return true;
 }
 
@@ -137,17 +138,17 @@ void TKRVBaseFieldManager::ApplyAutoincValues(std::byte* record,
         const int64_t value = GetNextAutoincValue(i);
         std::memcpy(field, &value, def.MemorySize);
       } while (isTaken(i));
-    } else if (!CountOn(i, ReadNumber(field, def))) {
-      continue;
+      drawn_.back().value = AutoincCounters[i];
+    } else if (const int64_t value = ReadNumber(field, def); IsAhead(i, value)) {
+      drawn_.back().value = value;
+      CountOn(i, value);
     }
-    drawn_.back().isCounted = true;
   }
 }
 
 void TKRVBaseFieldManager::RememberAutoincValues(TKRVBaseSession& session) {
   for (const Drawn& drawn : drawn_)
-    if (drawn.isCounted)
-      session.SequenceValues[Defs[drawn.field].ObjectID] = AutoincCounters[drawn.field];
+    if (drawn.value) session.SequenceValues[Defs[drawn.field].ObjectID] = *drawn.value;
 }
 
 bool TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {
@@ -155,7 +156,7 @@ bool TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {
   for (const Drawn& drawn : drawn_) {
     AutoincCounters[drawn.field] = drawn.before;
     SetBitValue(drawn.wasNull, drawn.field, record);
-    hasDrawn |= drawn.wasNull && drawn.isCounted;
+    hasDrawn |= drawn.wasNull && drawn.value;
   }
   drawn_.clear();
   return hasDrawn;

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "cursor.h"
@@ -55,6 +56,8 @@ class TKRVBaseFieldManager {
   bool RecordBuffersEqual(const std::byte* a, const std::byte* b) const;
 
  private:
+  bool IsAhead(size_t field, int64_t value) const;  // of the counter, in its direction
+
   // Neighbouring fields move together: without BLOBs a record is one run.
   struct Run {
     size_t memory, stored, size;
@@ -65,7 +68,7 @@ class TKRVBaseFieldManager {
     size_t field;
     int64_t before;  // in the counter
     bool wasNull;
-    bool isCounted = false;  // got its value from the counter, or pulled that along
+    std::optional<int64_t> value;  // drawn, or given and ahead of the counter
   };
   std::vector<Drawn> drawn_;  // by the last new record
 };
