@@ -177,7 +177,7 @@ double Strength(const Color& color, size_t key) {
 struct Line {
   std::array<Patches, kHues> byHue, screens;
   std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
-  int high = 0, dark = 0;             // patches in the upper half, and those without light
+  int high = 0, black = 0;            // patches in the upper half, and the black ones
 
   // `anyPatch`: also those across an edge.
   Line(const Picture& frame, const Area& picture, double inset, bool anyPatch = false) {
@@ -196,7 +196,7 @@ struct Line {
         const bool isHigh = place.y <= bottom / 2;
         byHue[hue].push_back(patch);
         high += isHigh;
-        dark += isHigh && !IsLit(patch, FullScale(frame));
+        black += isHigh && IsBlack(patch, FullScale(frame));
         if (!isScreen) continue;
         screens[hue].push_back(patch);
         seenHigh[hue] += isHigh;
@@ -282,7 +282,7 @@ bool IsBlack(const Color& color, int fullScale) {
 std::optional<Color> FindLitScreen(const Picture& frame) {
   // Before a black backing, somebody's clothes may look like a screen.
   const Line edges(frame, WithoutBars(frame), 0, true);
-  if (4 * edges.dark > edges.high) return std::nullopt;
+  if (4 * edges.black > edges.high) return std::nullopt;
   const Color guess = GuessBacking(frame);
   const bool isScreen = VoteOf(guess, FullScale(frame)).isScreen;
   return isScreen && IsLit(guess, FullScale(frame)) ? std::optional(guess) : std::nullopt;

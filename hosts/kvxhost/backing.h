@@ -19,7 +19,7 @@ Color GuessBacking(const Picture& frame);
 // Whether a colour is dark and has no hue, as a green or blue screen has even in little light.
 bool IsBlack(const Color& color, int fullScale);
 
-// The colour of a green or blue screen in full light; none where much of the frame's upper edges is dark.
+// The colour of a green or blue screen in full light; none where much of the frame's upper edges is black.
 std::optional<Color> FindLitScreen(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when

@@ -412,6 +412,15 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
 
+  Picture shaded = frame;  // at the left
+  const size_t row = shaded.RowBytes();
+  for (size_t i = 0; i < shaded.pixels.size(); ++i)
+    if (i % row < row / 5) shaded.pixels[i] /= 4;
+  WritePng(Path("shaded.png"), shaded);
+  Start("-o shaded dark0.png shaded.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("from the edges of a later frame"));
+
   Start("-o dim dark4.png f0.png");
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr("from the edges of the first frame"))
