@@ -276,11 +276,9 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   }
 
   const bool mono = controls_.GetMono();
-  if (isRight) {
-    // There is nothing to mend.
-  } else if (mono) {
+  if (!isRight && mono) {
     autoPrelim(yes, no, add, controls_);
-  } else {
+  } else if (!isRight) {
     ColorClearRegionSetup(yes, no, std::span(extended).subspan(known), add, controls_);
   }
   w_.EnableClearRegion();
