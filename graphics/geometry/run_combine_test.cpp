@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <list>
 #include <random>
 #include <span>
 
@@ -95,17 +96,19 @@ TEST(CombineRuns, PixelByPixel) {
   }
 }
 
-// The bytes that a clip of 3000 pixels square, whose rows have these entries, takes more after some shapes of its size.
-size_t BytesKeptFor(int shapes, std::span<const CoverageEntry> entries) {
+// The bytes that nested clips of 3000 pixels square, whose rows have these entries, take more after some shapes of
+// their size under each.
+size_t BytesKeptFor(int shapes, std::span<const CoverageEntry> entries, int clips = 1) {
   constexpr int kSide = 3000, kEdge = 20;
   CoverageRunBuilder rows(0);
   for (int y = 0; y < kSide; ++y) rows.AddRow(entries);
   const RunRef clip = rows.Finish();
-  RunRowIndex index(*clip);
+  std::list<RunRowIndex> nested;
   std::vector<uint8_t> pixels(8 * (kSide + 64));
   const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
   const size_t before = used();
-  for (int shape = 0; shape < shapes; ++shape)
+  for (int shape = 0; shape < clips * shapes; ++shape) {
+    RunRowIndex& index = shape % shapes ? nested.back() : nested.emplace_back(*clip);
     for (int16_t y = 0; y < kSide; y = static_cast<int16_t>(y + 8))
       for (const auto& [left, right] : {std::pair{0, kEdge}, {kEdge, kSide}}) {
         const Rect16 area{static_cast<int16_t>(left), y, static_cast<int16_t>(right),
@@ -113,6 +116,7 @@ size_t BytesKeptFor(int shapes, std::span<const CoverageEntry> entries) {
         index.Covers(area);
         index.Narrow(area, {nullptr, 0}, {pixels.data(), kSide + 64});
       }
+  }
   return used() - before;
 }
 
@@ -122,12 +126,13 @@ TEST(RunRowIndex, AClipThatFewShapesNeedTakesNoMoreMemory) {
 }
 
 // Such as text or a hatching: reading all edges of a row for each shape would take several times as long.
-TEST(RunRowIndex, ALargeClipWithManyEdgesIsSoonKeptAsBytes) {
+TEST(RunRowIndex, LargeClipsWithManyEdgesAreSoonKeptAsBytes) {
   if (mallinfo2().uordblks == 0) GTEST_SKIP() << "a sanitizer's allocator doesn't count its blocks";
   std::vector<CoverageEntry> stripes;
   for (int16_t x = 0; x <= 3000; x = static_cast<int16_t>(x + 10))
     stripes.push_back({x, 100, static_cast<uint8_t>(x % 20 || x == 3000 ? 0 : 255)});
-  EXPECT_GT(BytesKeptFor(8, stripes), 8'000'000u);
+  EXPECT_GT(BytesKeptFor(3, stripes), 8'000'000u);
+  EXPECT_GT(BytesKeptFor(3, stripes, 4), 32'000'000u);
 }
 
 TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {

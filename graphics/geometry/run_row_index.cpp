@@ -155,7 +155,7 @@ size_t RunRowIndex::BandRowBytes() const {
 }
 
 const uint8_t* RunRowIndex::CoverageOf(int band) {
-  constexpr size_t kMostBytes = 0x1000000;  // more than the largest page has at 300 dots per inch
+  constexpr size_t kMostBytes = 0x4000000;  // for seven nested clips of a page at 300 dots per inch
   const Rect16& bounds = run_.bounds;
   if (bands_.empty())
     bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
@@ -187,9 +187,8 @@ void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<
   // Where each row of a clip is in one piece, the run tells at once which part of a long row is covered, and nothing
   // needs multiplying.
   constexpr int kLong = 512;
-  // Finding a row in the run takes as long as making so many bytes of a band; reading an entry takes as long as making
-  // one byte.
-  constexpr size_t kBytesPerRow = 128;
+  // Finding a row in the run, or reading an entry, takes as long as making so many bytes of a band.
+  constexpr size_t kBytesPerRow = 128, kBytesPerEntry = 8;
   const bool isWithin = (width <= kLong || hasMoreInner_) && Contains(bounds, area);
   Rect16 part = area;  // of a band
   for (; part.top < area.bottom; part.top = part.bottom) {
@@ -217,7 +216,7 @@ void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<
         const size_t read = NarrowInPlace(part, to);
         if (isWithin)
           bands_[static_cast<size_t>(band)].bytesPaid +=
-              static_cast<size_t>(rows) * kBytesPerRow + read;
+              static_cast<size_t>(rows) * kBytesPerRow + read * kBytesPerEntry;
       }
     }
     if (from.first) from.first += static_cast<size_t>(rows) * from.rowBytes;
