@@ -11,6 +11,12 @@ inline Fixed SlopeOf(FixedPoint from, FixedPoint to) {
   return DevFixedDiv(to.x - from.x, to.y - from.y);
 }
 
+// The slope of the line that ends at points[i]; 0 where none does.
+inline Fixed SlopeTo(std::span<const FixedPathPoint> points, size_t i) {
+  if (i >= points.size() || points[i].code == PathCode::Curve) return 0;
+  return SlopeOf({points[i - 1].x, points[i - 1].y}, {points[i].x, points[i].y});
+}
+
 // How many lines a curve takes, given its four points, so that none strays further than 1/16 of a
 // pixel from it: a quarter of what anti-aliasing tells apart. Curves outside the clip become one
 // line, since there only the rows that they span matter.

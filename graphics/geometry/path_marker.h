@@ -115,9 +115,13 @@ template <typename Shape>
 bool PathMarker<Shape>::Mark(std::span<const FixedPathPoint> points, const Rect16& clip,
                              int squaresPerPixel) {
   StartSubpath(Place({points[0].x, points[0].y}));
+  // The processor divides for the next slope while it marks a line.
+  Fixed nextSlope = SlopeTo(points, 1);
   for (size_t i = 1; i < points.size(); ++i) {
     const FixedPoint point = Place({points[i].x, points[i].y});
     const PathCode code = points[i].code;
+    const Fixed slope =
+        std::exchange(nextSlope, SlopeTo(points, i + (code == PathCode::Curve ? 3 : 1)));
     if (code == PathCode::Curve) {
       if (i + 2 >= points.size()) break;
       bool isMarked = true;
@@ -128,7 +132,7 @@ bool PathMarker<Shape>::Mark(std::span<const FixedPathPoint> points, const Rect1
       i += 2;
       continue;
     }
-    if (code != PathCode::Move && !LineTo(point, SlopeOf(last_, point))) return false;
+    if (code != PathCode::Move && !LineTo(point, slope)) return false;
     if (code != PathCode::Move && code != PathCode::Close) continue;
     if (!EndSubpath()) return false;
     StartSubpath(point);
