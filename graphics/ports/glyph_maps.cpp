@@ -163,14 +163,17 @@ bool GlyphMaps::AreWithin(const Rect16& rect) const {
   Vector<uint8_t> pixels;
   for (const PlacedGlyph& glyph : glyphs_) {
     const Rect16 box = ToRect16(glyph.Bounds());
-    if (coversAny && Contains(rect, box)) continue;
-    const int width = box.right - box.left, height = box.bottom - box.top;
-    pixels.assign(static_cast<size_t>(width) * static_cast<size_t>(height), 0);
-    const PixelRows mask{{.bitsPerPixel = 8}, box, pixels.data(), static_cast<size_t>(width)};
-    AddGlyph(glyph, mask);
-    for (int y = box.top; y < box.bottom; ++y) {
+    const bool isWithin = Contains(rect, box);
+    // Row by row: the first one that has ink mostly tells enough.
+    pixels.resize(static_cast<size_t>(box.right - box.left));
+    for (int16_t y = box.top; y < box.bottom && !(isWithin && coversAny); ++y) {
+      std::ranges::fill(pixels, 0);
+      AddGlyph(glyph, {{.bitsPerPixel = 8},
+                       {box.left, y, box.right, static_cast<int16_t>(y + 1)},
+                       pixels.data(),
+                       pixels.size()});
       for (int x = box.left; x < box.right; ++x) {
-        if (mask.Row(y)[x - box.left] == 0) continue;
+        if (pixels[static_cast<size_t>(x - box.left)] == 0) continue;
         if (x < rect.left || x >= rect.right || y < rect.top || y >= rect.bottom) return false;
         coversAny = true;
       }
