@@ -8,6 +8,7 @@
 //     Shuffle                    bytes within each lane; a place of 0x80 gives 0
 //     MulHigh, IsZero
 //     PairLow, PairHigh          the bytes of two vectors by turns, of the first or last two pixels
+//     MultiplyAdd                of fractions, rounded once or twice
 //     AddProducts                bytes times signed bytes, added up in pairs
 //     Pack                       half words to bytes, the first vector's before the second's
 //     Part                       so many pixels at the start of a vector: Load, Store and Widen take
@@ -424,13 +425,12 @@ class CompositeLoop {
   Halves DivideBy255(Halves product) const { return Isa::MulHigh(product + half_, k257_); }
   Words Multiply(Words a, Words b) const { return Words(DivideBy255(Halves(a) * Halves(b))); }
   Words Union(Words a, Words b) const { return Multiply(a ^ 255, b ^ 255) ^ 255; }
-  // 255 part / total, rounded; 0 for 0 / 0. A little more than a half keeps rounding errors from
-  // lowering exact halves.
+  // 255 part / total, rounded, in the lowest byte; 0 for 0 / 0, since what isn't a number becomes 0x80000000. A little
+  // more than a half keeps rounding errors from lowering exact halves.
   static Words Share(Words part, Words total) {
-    total = total > 1 ? total : 1;
     const Floats parts = __builtin_convertvector(Numbers(part), Floats),
                  totals = __builtin_convertvector(Numbers(total), Floats);
-    const Floats share = parts * (255 / totals) + 0.5001f;
+    const Floats share = Isa::MultiplyAdd(parts, 255 / totals, Floats{} + 0.5001f);
     return Words(__builtin_convertvector(share, Numbers));
   }
 

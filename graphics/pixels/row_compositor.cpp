@@ -41,6 +41,7 @@ struct Sse4 {
   static Halves AddProducts(Words a, Words b) {
     return Halves(_mm_maddubs_epi16(__m128i(a), __m128i(b)));
   }
+  static Floats MultiplyAdd(Floats a, Floats b, Floats c) { return a * b + c; }
   static Words Pack(Halves a, Halves b) { return Words(_mm_packus_epi16(__m128i(a), __m128i(b))); }
 };
 

@@ -56,6 +56,7 @@ struct Avx2 {
   static Halves AddProducts(Words a, Words b) {
     return Halves(_mm256_maddubs_epi16(__m256i(a), __m256i(b)));
   }
+  static Floats MultiplyAdd(Floats a, Floats b, Floats c) { return a * b + c; }
   static Words Pack(Halves a, Halves b) {
     return Words(_mm256_packus_epi16(__m256i(a), __m256i(b)));
   }

@@ -101,6 +101,9 @@ struct Avx512 {
   static Halves AddProducts(Words a, Words b) {
     return Halves(_mm512_maddubs_epi16(__m512i(a), __m512i(b)));
   }
+  static Floats MultiplyAdd(Floats a, Floats b, Floats c) {
+    return Floats(_mm512_fmadd_ps(__m512(a), __m512(b), __m512(c)));
+  }
   static Words Pack(Halves a, Halves b) {
     return Words(_mm512_packus_epi16(__m512i(a), __m512i(b)));
   }
