@@ -133,6 +133,8 @@ TEST(RunRowIndex, LargeClipsWithManyEdgesAreSoonKeptAsBytes) {
     stripes.push_back({x, 100, static_cast<uint8_t>(x % 20 || x == 3000 ? 0 : 255)});
   EXPECT_GT(BytesKeptFor(3, stripes), 8'000'000u);
   EXPECT_GT(BytesKeptFor(3, stripes, 4), 32'000'000u);
+  for (CoverageEntry& stripe : stripes) stripe.after = 0;
+  EXPECT_GT(BytesKeptFor(1, stripes), 8'000'000u) << "lines thinner than a pixel";
 }
 
 TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {

@@ -184,12 +184,10 @@ size_t RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) 
 void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to) {
   const Rect16& bounds = run_.bounds;
   const int width = area.right - area.left;
-  // Where each row of a clip is in one piece, the run tells at once which part of a long row is covered, and nothing
-  // needs multiplying.
-  constexpr int kLong = 512;
-  // Finding a row in the run, or reading an entry, takes as long as making so many bytes of a band.
-  constexpr size_t kBytesPerRow = 128, kBytesPerEntry = 8;
-  const bool isWithin = (width <= kLong || hasMoreInner_) && Contains(bounds, area);
+  // Finding a row in the run, or reading an entry, takes as long as making so many bytes of a band, and so does
+  // multiplying by so many that are made.
+  constexpr size_t kBytesPerRow = 128, kBytesPerEntry = 8, kMultipliedPerByte = 8;
+  const bool isWithin = Contains(bounds, area);
   Rect16 part = area;  // of a band
   for (; part.top < area.bottom; part.top = part.bottom) {
     const int band = (part.top - bounds.top) / kBandRows, top = bounds.top + band * kBandRows;
@@ -214,9 +212,10 @@ void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<
       }
       if (!factors) {
         const size_t read = NarrowInPlace(part, to);
-        if (isWithin)
-          bands_[static_cast<size_t>(band)].bytesPaid +=
-              static_cast<size_t>(rows) * kBytesPerRow + read * kBytesPerEntry;
+        const size_t reading = static_cast<size_t>(rows) * kBytesPerRow + read * kBytesPerEntry,
+                     multiplying = static_cast<size_t>(rows * width) / kMultipliedPerByte;
+        if (isWithin && reading > multiplying)
+          bands_[static_cast<size_t>(band)].bytesPaid += reading - multiplying;
       }
     }
     if (from.first) from.first += static_cast<size_t>(rows) * from.rowBytes;
