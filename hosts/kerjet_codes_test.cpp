@@ -1086,8 +1086,8 @@ TEST_F(Codes, ATranslatorForgetsThatMemoryWasRefused) {
 // Descriptors ran out, or a network share was away for a moment.
 TEST_F(Codes, TextIsRightAgainOnceItsFontCanBeOpened) {
   const Path away = machine.Folder() / "away";
-  for (const char* file :
-       {"type1.pfb", "opentype.otf", "cid_type1.ps", "cid.otf", "truetype.ttf"}) {
+  for (const char* file : {"type1.pfb", "opentype.otf", "cid_type1.ps", "cid.otf", "truetype.ttf",
+                           "/usr/share/fonts/type1/urw-base35/D050000L.t1"}) {
     const Path path = Install(file);
     std::map<int32_t, Glyphs> expected;
     for (const bool isAway : {false, true}) {

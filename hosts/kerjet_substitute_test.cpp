@@ -1,4 +1,6 @@
 // Substitutes: the steps of the search, the shapes of faux fonts, and handles that outlive files.
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <array>
 #include <fstream>
@@ -236,19 +238,50 @@ TEST_F(Substitutes, FontsThatCanBeOpenedAgainHaveTheirLettersAgain) {
       Install(folder / file, (file == std::string(last) ? "z" : "a") + std::string(file));
     ASSERT_TRUE(Start() && AddFolder(Fonts()));
     PurgeAll();
+    const auto find = [&](int32_t script, int32_t step) {
+      param.script = script;
+      KJFontDict* const font = Search("Missing", {kjFindAliasedName, step});
+      KJFontDict* const shadow = KJGetShadowFont(font);
+      return NameOf(shadow ? shadow : font);
+    };
     rename(Fonts(), away);
     for (const int32_t script : {KJScriptRoman, KJScriptGreek}) {
-      param.script = script;
-      Search("Missing", {kjFindAnyFont});
+      find(script, kjFindAnyFont);
+      find(script, kjCopyAnyFont);
     }
     rename(away, Fonts());
     for (const int32_t script : {KJScriptRoman, KJScriptGreek}) {
-      param.script = script;
-      EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "C059-Roman") << last << script;
+      EXPECT_EQ(find(script, kjFindAnyFont), "C059-Roman") << last << script;
+      EXPECT_EQ(find(script, kjCopyAnyFont), "C059-Roman") << last << script;
     }
     Stop();
     remove_all(Fonts());
   }
+}
+
+TEST_F(Substitutes, DesignsAreKnownAgainOnceDescriptorsAreFree) {
+  StartWith({"/usr/share/fonts/type1/urw-base35/URWBookman-Demi.t1", DejaVu("SansCondensed")});
+  PurgeAll();
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none = {0, usual.rlim_max};
+  KJFontDict* font = nullptr;
+  for (const rlimit& limit : {none, usual}) {
+    setrlimit(RLIMIT_NOFILE, &limit);
+    font = KJFindOrFauxFont(context, "Times New Roman,Italic", nullptr, nullptr, nullptr);
+  }
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "URWBookman-Demi");
+}
+
+TEST_F(Substitutes, AFontThatCanBeOpenedAgainIsPreferredAgain) {
+  StartWith({"/usr/share/fonts/opentype/urw-base35/C059-Roman.otf", DejaVu("Sans")});
+  PurgeAll();
+  const Path file = Fonts() / "DejaVuSans.ttf", away = machine.Folder() / "away";
+  param.script = KJScriptVietnamese;
+  rename(file, away);
+  EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "C059-Roman");
+  rename(away, file);
+  EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "DejaVuSans");
 }
 
 TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {

@@ -116,7 +116,10 @@ Ref<DictVal> KJFontDict::GetDictVal(Atom key, bool compute) {
     if (!maker) return nullptr;
     try {
       const Locked lock(this);
-      if (Ref<DictVal> value = maker(*this)) DefineVal(key, std::move(value), true);
+      const size_t failures = FailedOpens();
+      Ref<DictVal> value = maker(*this);
+      if (FailedOpens() != failures) return value;  // perhaps a wrong one, which isn't kept
+      if (value) DefineVal(key, std::move(value), true);
     } catch (const platform::DamagedData&) {
       return nullptr;
     }

@@ -25,6 +25,7 @@ struct OpenFile {
 };
 
 constinit EngineLocal<Vector<OpenFile>> openFiles;  // in order of use, the latest last
+constinit size_t failedOpens = 0;
 
 String UpToNul(std::string_view text) { return String(text.substr(0, text.find('\0'))); }
 
@@ -60,7 +61,10 @@ Ref<FontData> OpenFontData(const FontRecord& record) {
   } else if (!record.outlinePath.empty()) {
     data = FontData::FromFile(record.outlinePath.c_str());
   }
-  if (!data) return nullptr;
+  if (!data) {
+    ++failedOpens;
+    return nullptr;
+  }
   files.push_back({record.outlinePath, record.streamNumber, record.fileTime, record.fileLength,
                    record.fileNode, data});
   const auto recent = files.end() - std::min(files.size(), kRecentFiles);
@@ -74,6 +78,8 @@ bool IsOutOfReach(const FontRecord& record) {
                        technology == Technology::CID;
   return hasFile && !OpenFontData(record);
 }
+
+size_t FailedOpens() noexcept { return failedOpens; }
 
 void ReleaseFontFile(const FontRecord& record) noexcept {
   if (auto* files = openFiles.IfMade()) {

@@ -87,9 +87,11 @@ bool IsSameFontFile(const FontRecord& a, const FontRecord& b);
 // The bytes of the whole file or stream; null when they can't be read. All users of a file share
 // them, and the last few files stay open, so asking again is cheap. Throws std::bad_alloc.
 Ref<FontData> OpenFontData(const FontRecord& record);
-// Whether the font's file or stream can't be opened at the moment. Don't cache what such a font
-// seems to lack, such as characters.
+// Whether the font's file or stream can't be opened at the moment.
 bool IsOutOfReach(const FontRecord& record);
+// How often OpenFontData couldn't open a file. If the number grows while a font is read, don't cache
+// the result: the font may only seem to lack characters, say, and have them the next time.
+size_t FailedOpens() noexcept;
 // The next OpenFontData reads the file anew.
 void ReleaseFontFile(const FontRecord& record) noexcept;
 // Closes the files that nobody holds.

@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
+#include <new>
 
 #include "data_folder.h"
 
@@ -23,7 +25,10 @@ int OpenDataFile(DataFile file) {
   path += kSubfolders[static_cast<size_t>(file.folder)];
   if (access(path.c_str(), X_OK) != 0) path.clear();
   path += file.name;
-  return open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  // Descriptors may be free the next time, as memory may. A missing file stays missing.
+  if (descriptor < 0 && (errno == EMFILE || errno == ENFILE)) throw std::bad_alloc();
+  return descriptor;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -247,6 +248,17 @@ TEST_F(UnicodeLibrary, ReadsItsMapsAgainOnceTheEnginesMemoryIsGone) {
     EXPECT_EQ(Transcode(kWestern, kShiftJIS, "a\xA7").text, "a\x81\x98");
     TerminateEngineMemory();
   }
+}
+
+TEST_F(UnicodeLibrary, ReadsItsMapsOnceDescriptorsAreFree) {
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none = {0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  Transcoder transcoder;
+  EXPECT_EQ(GetTranscoder(kWestern, kUnicode, transcoder), Status::Refused);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(Transcode(kWestern, kUnicode, "a").text, Utf16(u"a"));
 }
 
 TEST_F(UnicodeLibrary, ReportsWhatItCannotTranscode) {

@@ -1,7 +1,6 @@
 #include "known_fonts.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "font_list.h"
 #include "font_program.h"
@@ -13,6 +12,17 @@ namespace {
 
 int32_t KnownScript(int32_t script) {
   return script >= 0 && script < KJScriptCount ? script : KJScriptRoman;
+}
+
+// Returns the fact in `slot`, or else reads it, and stores it there if all files could be opened.
+// Reading a font may make the engine forget it, so `slot` is a function that looks it up again.
+template <typename Slot, typename Read>
+auto Cached(Slot slot, Read read) {
+  if (const auto& known = slot()) return *known;
+  const size_t failures = FailedOpens();
+  const auto result = read();
+  if (FailedOpens() == failures) slot() = result;
+  return result;
 }
 
 }  // namespace
@@ -55,26 +65,22 @@ bool KnownFonts::IsOfSymbols(KJFontDict& font) {
   return !program || program->HasOutlines();
 }
 
-// Reading a font may make the engine forget it, so its facts are looked up again.
 bool KnownFonts::IsFixedPitch(KJFontDict& font) {
-  if (const auto& known = facts_[&font].isFixedPitch) return *known;
-  const bool isFixedPitch = HasOneWidth(font);
-  if (!IsOutOfReach(font.fontRecord)) facts_[&font].isFixedPitch = isFixedPitch;
-  return isFixedPitch;
+  return Cached(
+      [&]() -> auto& { return facts_[&font].isFixedPitch; }, [&] { return HasOneWidth(font); });
 }
 
 CharacterCount KnownFonts::CharactersOf(KJFontDict& font) {
-  if (const auto& known = facts_[&font].characters) return *known;
-  const CharacterCount count = CountCharacters(font);
-  facts_[&font].characters = count;
-  return count;
+  return Cached(
+      [&]() -> auto& { return facts_[&font].characters; }, [&] { return CountCharacters(font); });
 }
 
 std::optional<Panose> KnownFonts::PanoseOf(KJFontDict& font) {
   Ref<DictVal> value = font.GetDictVal(key::PANOSE, false);
   if (!value && !facts_[&font].hasNoPanose) {
+    const size_t failures = FailedOpens();
     value = font.GetDictVal(key::PANOSE);
-    if (!value) facts_[&font].hasNoPanose = true;
+    if (!value && FailedOpens() == failures) facts_[&font].hasNoPanose = true;
   }
   if (value && value->GetDataLength() == sizeof(Panose)) {
     const Panose panose = CopyPanose(value->As<uint8_t>().data());
@@ -85,21 +91,16 @@ std::optional<Panose> KnownFonts::PanoseOf(KJFontDict& font) {
 }
 
 const PanoseDatabase& KnownFonts::Database() {
+  static const PanoseDatabase kNone;
   if (!database_) database_ = PanoseDatabase::OfSharedFolders();
-  return *database_;
+  return database_ ? *database_ : kNone;
 }
 
 LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
   script = KnownScript(script);
-  if (const auto& known = facts_[&font].letters[script]) return *known;
-  const std::optional<LetterCount> count = CountLetters(font, script);
-  if (!count) {
-    missesLetters_ = true;
-    return {};
-  }
-  if (std::exchange(missesLetters_, false)) most_.clear();
-  facts_[&font].letters[script] = count;
-  return *count;
+  return Cached(
+      [&]() -> auto& { return facts_[&font].letters[script]; },
+      [&] { return CountLetters(font, script); });
 }
 
 // The loops end at the first font that has all letters. Installed fonts come first, since
@@ -107,19 +108,21 @@ LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
 LetterCount KnownFonts::MostOf(KJFontContext* context, int32_t script) {
   script = KnownScript(script);
   context = ContextOrSystem(context);
-  if (const auto& known = most_[context][script]) return *known;
-  const LetterCount all = CountAllLetters(script);
-  LetterCount most;
-  for (const bool isInstalled : {true, false}) {
-    for (KJFontDict& font : AllFonts()) {
-      if (most == all) break;
-      if ((font.fontRecord.handler == HandlerId::Installed) == isInstalled &&
-          IsVisibleIn(font.context, context) && IsUsableBaseFont(font))
-        most = std::max(most, CountOf(font, script));
+  const auto count = [&] {
+    const LetterCount all = CountAllLetters(script);
+    LetterCount most;
+    for (const bool isInstalled : {true, false}) {
+      for (KJFontDict& font : AllFonts()) {
+        if (most == all) break;
+        if ((font.fontRecord.handler == HandlerId::Installed) == isInstalled &&
+            IsVisibleIn(font.context, context) && IsUsableBaseFont(font))
+          most = std::max(most, CountOf(font, script));
+      }
     }
-  }
-  most_[context][script] = most;
-  return most;
+    return most;
+  };
+  return Cached(
+      [&]() -> auto& { return most_[context][script]; }, count);
 }
 
 }  // namespace kerjet

@@ -51,10 +51,11 @@ PanoseDatabase::PanoseDatabase(String file) {
   if (HasGoodHeader(LittleEndianView(std::string_view(file)))) file_ = std::move(file);
 }
 
-PanoseDatabase PanoseDatabase::OfSharedFolders() {
+std::optional<PanoseDatabase> PanoseDatabase::OfSharedFolders() {
   const std::optional<String> path = FindInSharedFolders("QuennelPanose.db");
-  std::optional<String> file = path ? ReadWholeFile(path->c_str(), kMaxFileBytes) : std::nullopt;
-  return file ? PanoseDatabase(std::move(*file)) : PanoseDatabase();
+  if (!path) return PanoseDatabase();
+  std::optional<String> file = ReadWholeFile(path->c_str(), kMaxFileBytes);
+  return file ? std::optional(PanoseDatabase(std::move(*file))) : std::nullopt;
 }
 
 std::optional<Panose> PanoseDatabase::LookupPanoseByName(std::string_view name) const try {

@@ -93,11 +93,9 @@ bool IsBitmapFont(const KJFontDict& font) {
   return font.technology() == Technology::System && face && face->outPrecision != kOutlinesOnly;
 }
 
-std::optional<LetterCount> CountLetters(KJFontDict& font, int32_t script) try {
-  if (IsBitmapFont(font)) return LetterCount();
+LetterCount CountLetters(KJFontDict& font, int32_t script) try {
+  if (IsBitmapFont(font)) return {};
   const ScriptLetters& letters = LettersOfScript(script);
-  if (!CountInInstalledFont(font, letters.common) && IsOutOfReach(font.fontRecord))
-    return std::nullopt;
   const auto count = [&](std::u16string_view group) {
     const auto isDrawn = [&](char16_t letter) { return GetCharBBox(font, letter).has_value(); };
     const std::optional<size_t> known = CountInInstalledFont(font, group);
@@ -111,7 +109,7 @@ std::optional<LetterCount> CountLetters(KJFontDict& font, int32_t script) try {
 } catch (const std::bad_alloc&) {
   throw;
 } catch (const std::exception&) {
-  return LetterCount();
+  return {};
 }
 
 bool HasOneWidth(KJFontDict& font) try {

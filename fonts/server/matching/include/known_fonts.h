@@ -72,7 +72,6 @@ class KnownFonts {
 
   HashMap<const KJFontDict*, Facts> facts_;
   HashMap<const KJFontContext*, OfScripts<LetterCount>> most_;  // the most that one font has
-  bool missesLetters_ = false;  // a font's file couldn't be opened, so most_ may be too low
   std::optional<PanoseDatabase> database_;
 };
 

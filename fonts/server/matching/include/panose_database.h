@@ -13,7 +13,8 @@ class PanoseDatabase {
  public:
   PanoseDatabase() = default;            // knows no name
   explicit PanoseDatabase(String file);  // nor does one with a bad header
-  static PanoseDatabase OfSharedFolders();
+  // Nothing when the file is there, but can't be read, as for want of descriptors.
+  static std::optional<PanoseDatabase> OfSharedFolders();
 
   // Nothing also where the file is damaged.
   std::optional<Panose> LookupPanoseByName(std::string_view name) const;

@@ -4,7 +4,6 @@
 
 #include <compare>
 #include <cstdint>
-#include <optional>
 #include <string_view>
 
 #include "font_dict.h"
@@ -32,9 +31,8 @@ LetterCount CountAllLetters(int32_t script);
 // Whether this is a bitmap face of the system, which suits few sizes.
 bool IsBitmapFont(const KJFontDict& font);
 // Reads the font's file only if fontconfig doesn't know its characters. A damaged one has no letters,
-// and neither has a font of bitmaps, so that it stands in for no other. Nothing while the file can't be opened.
-// Throws std::bad_alloc alone.
-std::optional<LetterCount> CountLetters(KJFontDict& font, int32_t script);
+// and neither has a font of bitmaps, so that it stands in for no other. Throws std::bad_alloc alone.
+LetterCount CountLetters(KJFontDict& font, int32_t script);
 
 // Whether its narrowest and its broadest Latin letter have one width; not for a font without them.
 bool HasOneWidth(KJFontDict& font);

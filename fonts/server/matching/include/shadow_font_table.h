@@ -31,6 +31,8 @@ class ShadowFontTable final : public ShadowFonts {
                           Technology technology, bool areWidthsKnown);
   // Whether the fonts or the host's defaults have changed since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
+  // Makes all stand-ins outdated, since better fonts may only have been out of reach.
+  void SearchAgain() noexcept { ++state_; }
   // Rebuilds an outdated stand-in by the plan of a new search. Its handle stays valid.
   void Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan);
 
