@@ -499,6 +499,17 @@ TEST_F(Substitutes, OnlyEastAsianTextDoesWithoutItalics) {
   }
 }
 
+TEST_F(Substitutes, AnyFontForLatinTextIsAnEastAsianOneOnlyWhereThereIsNoOther) {
+  UseOwnInstalledFonts();
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  for (const char* found : {"WenQuanYiMicroHei", "DejaVuSans-Oblique"}) {
+    ASSERT_TRUE(Start(0));
+    EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), found);
+    Stop();
+    Install(DejaVu("Sans-Oblique"));
+  }
+}
+
 // Tried with names for which different steps find the stand-in.
 TEST_F(Substitutes, AStandInHasTheWidthsThatTheHostKnows) {
   StartWith({nimbusSans, nimbusSans.parent_path() / "NimbusRoman-Italic.otf", DejaVu("Serif")});

@@ -128,11 +128,13 @@ bool IsDrawnWithLatin(int32_t script) {
 
 void DefaultFonts::Forget(const KJFontDict& font) noexcept {
   std::ranges::replace(fonts_, &font, nullptr);
+  withLetters_.clear();
 }
 
 void DefaultFonts::FillDefaultFonts() {
   machineFonts_ = {};
   machineFamilies_.clear();
+  withLetters_.clear();
   for (int32_t script = 0; script < KJScriptCount; ++script) {
     if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, DefaultsOf(script).usual);
   }
@@ -203,6 +205,17 @@ KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontCo
 }
 
 KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {
+  const std::pair<const KJFontContext*, int32_t> key(context, script);
+  if (const auto known = withLetters_.find(key);
+      known != withLetters_.end() && (!known->second || IsUsableBaseFont(*known->second)))
+    return known->second;
+  const size_t failures = FailedOpens();
+  KJFontDict* const font = SearchFontWithLetters(context, script);
+  if (FailedOpens() == failures) withLetters_[key] = font;
+  return font;
+}
+
+KJFontDict* DefaultFonts::SearchFontWithLetters(KJFontContext* context, int32_t script) {
   const auto suits = [&](const KJFontDict* font) {
     return font && (IsCJKScript(script) || !IsCJKScript(font->script));
   };
@@ -211,7 +224,9 @@ KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t sc
   KJFontDict* const own = hasOwn ? FontWithLetters(context, context, script) : nullptr;
   if (suits(own)) return own;
   KJFontDict* font = FindMachineFont(context, script);
-  if (!font) font = FontWithLetters(context, system, script);  // also fonts unknown to fontconfig
+  // Fontconfig doesn't know all of the system's fonts, and puts no script's fonts first for Latin text.
+  if (!font || (script == KJScriptRoman && !suits(font)))
+    font = FontWithLetters(context, system, script);
   return own && !suits(font) ? own : font;
 }
 

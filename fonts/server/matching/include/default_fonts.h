@@ -65,6 +65,7 @@ class DefaultFonts {
   KJFontDict* FirstNamed(KJFontContext* context, std::span<const std::string_view> names,
                          int32_t script) const;
   KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner, int32_t script);
+  KJFontDict* SearchFontWithLetters(KJFontContext* context, int32_t script);
 
   const Vector<Atom>& MachineFonts(int32_t script);
   // The faults of a font for plain text, the worst first: it lacks letters of rare languages; is
@@ -82,6 +83,8 @@ class DefaultFonts {
   // for.
   std::array<std::optional<Vector<Atom>>, KJScriptCount> machineFonts_;
   HashMap<String, Vector<String>> machineFamilies_;  // by the name of a missing font
+  // The results of FindFontWithLetters, since a folder may have thousands of fonts.
+  Map<std::pair<const KJFontContext*, int32_t>, KJFontDict*> withLetters_;
 };
 
 }  // namespace kerjet
