@@ -300,6 +300,24 @@ TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {
   EXPECT_LT(memory.liveBlocks - before, 300);
 }
 
+TEST_F(Substitutes, OfEqualFacesTheFirstByNameStandsInWhicheverCameFirst) {
+  std::ifstream file(DejaVu("Sans"), std::ios::binary);
+  const std::string font = (std::ostringstream() << file.rdbuf()).str();
+  for (const char* names : {"AZ", "ZA"}) {
+    for (const int i : {0, 1}) {
+      std::string copy = font;
+      for (const std::string& name : {"DejaVu"s, "D\0e\0j\0a\0V\0u"s})
+        for (size_t at = 0; (at = copy.find(name, at)) != copy.npos; ++at) copy[at] = names[i];
+      machine.Write(Fonts() / std::to_string(i) / "font.ttf", copy);
+    }
+    ASSERT_TRUE(Start() && AddFolder(Fonts() / "0") && AddFolder(Fonts() / "1"));
+    param.script = KJScriptArabic;
+    EXPECT_EQ(NameOf(KJGetShadowFont(Search("Arial", {kjFindPanose}))), "AejaVuSans") << names;
+    Stop();
+    remove_all(Fonts());
+  }
+}
+
 TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
   StartWith({symbols, "cid.otf"});
   ASSERT_TRUE(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, &result));
@@ -508,6 +526,15 @@ TEST_F(Substitutes, AnyFontForLatinTextIsAnEastAsianOneOnlyWhereThereIsNoOther) 
     Stop();
     Install(DejaVu("Sans-Oblique"));
   }
+}
+
+TEST_F(Substitutes, ABoldFaceServesBoldItalicTextWhereNoneIsSlanted) {
+  UseOwnInstalledFonts();
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  Install(DejaVu("Sans-Bold"));
+  ASSERT_TRUE(Start(0));
+  param.script = KJScriptCyrillic;
+  EXPECT_EQ(NameOf(Search("Missing,BoldItalic", {kjFindScriptDefault})), "DejaVuSans-Bold");
 }
 
 // Tried with names for which different steps find the stand-in.

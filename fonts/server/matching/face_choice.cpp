@@ -83,7 +83,7 @@ class NearestFace {
                     isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font), mismatch,
                     otherKind, font.context != context_, cost / precision);
     if (best_ && rank > rank_) return;
-    if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
+    if (best_ && rank == rank_ && !IsBetterOfEquals(font)) return;
     if (isText && !known_.ShowsMost(context_, font, script_)) return;
     best_ = &font;
     rank_ = rank;
@@ -143,6 +143,13 @@ class NearestFace {
   std::pair<size_t, size_t> CharactersOf(KJFontDict& font) const {
     const CharacterCount count = known_.CharactersOf(font);
     return {script_ == KJScriptRoman ? count.latin : count.all, count.all};
+  }
+
+  // Fonts may come in any order, so the name decides last.
+  bool IsBetterOfEquals(KJFontDict& font) const {
+    const auto characters = CharactersOf(font), ofBest = CharactersOf(*best_);
+    return characters != ofBest ? characters > ofBest
+                                : font.FontName().view() < best_->FontName().view();
   }
 
   KnownFonts& known_;
@@ -290,6 +297,8 @@ KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDic
   if (ServesStyle(known, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
     KJFontDict* other = known.defaults.FindMachineFontLike(context, script, *base, style);
+    if (!other && std::exchange(style.italic, false) && !ServesStyle(known, *best, style))
+      other = known.defaults.FindMachineFontLike(context, script, *base, style);
     return other ? other : best;
   }
   FaceRequest request = {style, known.PanoseOf(*base), DesignUse::Preferred};
