@@ -224,7 +224,7 @@ KJFontDict* DefaultFonts::SearchFontWithLetters(KJFontContext* context, int32_t 
   KJFontDict* const own = hasOwn ? FontWithLetters(context, context, script) : nullptr;
   if (suits(own)) return own;
   KJFontDict* font = FindMachineFont(context, script);
-  // Fontconfig doesn't know all of the system's fonts, and puts no script's fonts first for Latin text.
+  // Fontconfig doesn't know all of the system's fonts, and may prefer an East Asian one.
   if (!font || (script == KJScriptRoman && !suits(font)))
     font = FontWithLetters(context, system, script);
   return own && !suits(font) ? own : font;

@@ -96,6 +96,8 @@ bool IsBitmapFont(const KJFontDict& font) {
 LetterCount CountLetters(KJFontDict& font, int32_t script) try {
   if (IsBitmapFont(font)) return {};
   const ScriptLetters& letters = LettersOfScript(script);
+  // Else the file would be tried for each letter.
+  if (!CountInInstalledFont(font, letters.common) && IsOutOfReach(font.fontRecord)) return {};
   const auto count = [&](std::u16string_view group) {
     const auto isDrawn = [&](char16_t letter) { return GetCharBBox(font, letter).has_value(); };
     const std::optional<size_t> known = CountInInstalledFont(font, group);
