@@ -1009,6 +1009,20 @@ TEST_F(Substitutes, TextKeepsItsLettersWhenTheInstalledFontThatShowedItGoes) {
   }
 }
 
+TEST_F(Substitutes, TextInAnEastAsianFontThatGoesKeepsItsLettersWhateverElseTheFontHasShown) {
+  StartWith({"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc",
+             "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc", DejaVu("Sans")});
+  KJFontDict* font = nullptr;
+  for (const int32_t script : {KJScriptCyrillic, KJScriptEastEuropeanRoman, KJScriptVietnamese}) {
+    param.script = script;
+    font = Search("WenQuanYiMicroHei", {kjFindAliasedName});
+    EXPECT_EQ(NameOf(font), "WenQuanYiMicroHei") << script;
+  }
+  remove(Fonts() / "wqy-microhei.ttc");
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NotoSansCJKsc-Regular");
+}
+
 TEST_F(Substitutes, UprightTextIsUprightAgainWhenSuchAFaceComes) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusSans-Italic.otf"});

@@ -682,19 +682,22 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
     base = FirstGenuineFont(context, font.script);
     return {FindFaceInStyle(table.known, context, base, style, font.script), nullptr};
   };
-  // The font may have shown text of several scripts. The plan that serves most of them wins.
+  // The font may have shown text of several scripts. The plan that serves most of them wins, but a font made for
+  // another script than Roman has shown that above all.
   const auto findIn = [&](KJFontContext* context) {
     if (font.searchParam) return findFor(context, *font.searchParam);
     StandInPlan best;
-    ptrdiff_t most = 0;
+    int32_t most = 0;
     for (int32_t script : wish.scripts) {
       KJSearchParam param = wish.request->param;
       param.script = script;
       StandInPlan plan = findFor(context, param);
       if (!plan.base) continue;
-      const ptrdiff_t shown = std::ranges::count_if(wish.scripts, [&](int32_t each) {
-        return table.known.ShowsMost(context, *plan.base, each);
-      });
+      int32_t shown = 0;
+      for (int32_t each : wish.scripts) {
+        if (table.known.ShowsMost(context, *plan.base, each))
+          shown += each == font.script ? KJScriptCount : 1;
+      }
       if (best.base && shown <= most) continue;
       best = std::move(plan);
       most = shown;

@@ -296,7 +296,8 @@ void ShadowFontTable::FontVanished(KJFontDict& font) {
   Guarded([&] {
     std::optional<FaceStyle>& ownStyle = links_[&font].ownStyle;
     if (!ownStyle) ownStyle = StyleOf(font);
-    if (links_[&font].textScripts == 0) NoteText(font, font.script);
+    // Text in its own script may also be in a font that no search handed out for it.
+    if (font.script != KJScriptRoman || links_[&font].textScripts == 0) NoteText(font, font.script);
   });
   SearchLater(font);
 }
