@@ -202,10 +202,9 @@ std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
 // takes in little that the user hasn't shown. The noise that it leaves in the region is filled as
 // islands.
 //
-// A stroke that enlarges the region moves no limit inward, and one that reduces it moves none
-// outward: the results of earlier strokes stay, also where nobody has clicked. Only where points that
-// were taken in would be lost does a stroke that reduces the region move limits both ways: black
-// clothes leave it by another limit than the one that holds a shadow.
+// A stroke that enlarges the region moves no limit inward: the results of earlier strokes stay, also
+// where nobody has clicked. One that reduces it may move limits both ways, as black clothes leave the
+// region by another limit than the one that holds a shadow.
 class NoiseFit {
  public:
   // `latest`: the points of the last stroke, which are of the first kind when the region grows.
@@ -226,35 +225,24 @@ class NoiseFit {
   }
 
   // Returns `fit`, or other limits that cost clearly less.
-  StoredParameters BetterThan(const StoredParameters& fit) {
-    const StoredParameters bounded = Best(fit);
-    if (growing_) return bounded;
-    isBounded_ = false;
-    const StoredParameters free = Best(fit);
-    return Cost(free) < Cost(bounded) - kClearly ? free : bounded;
-  }
-
- private:
-  static constexpr size_t kEnough = 500;
-  static constexpr double kUsualTolerance = 0.02;
-  static constexpr double kClearly = 0.02;
-
-  StoredParameters Best(StoredParameters fit) const {
+  StoredParameters BetterThan(StoredParameters fit) const {
     fit = Bounded(fit);
     if (in_.empty() || key_ == 0) return fit;
+    constexpr double kClearly = 0.02;
     const StoredParameters usual{ToInt(kUsualTolerance * fullScale_ / step_) * step_, -2, 100};
     const StoredParameters fromFit = Improved(fit), fromUsual = Improved(Bounded(usual));
     const StoredParameters& best = Cost(fromFit) < Cost(fromUsual) ? fromFit : fromUsual;
     return Cost(best) < Cost(fit) - kClearly ? best : fit;
   }
 
+ private:
+  static constexpr size_t kEnough = 500;
+  static constexpr double kUsualTolerance = 0.02;
+
   StoredParameters Bounded(const StoredParameters& tried) const {
-    if (!isBounded_) return tried;
-    const auto [least, most] = std::minmax(tried.tolerance, present_.tolerance);
-    const auto [darkest, lightest] = std::minmax(tried.gloss, present_.gloss);
-    const auto [thinnest, densest] = std::minmax(tried.density, present_.density);
-    return growing_ ? StoredParameters{most, lightest, thinnest}
-                    : StoredParameters{least, darkest, densest};
+    if (!growing_) return tried;
+    return {std::max(tried.tolerance, present_.tolerance), std::max(tried.gloss, present_.gloss),
+            std::min(tried.density, present_.density)};
   }
 
   // Changes one value after the other as long as that lowers the cost.
@@ -305,7 +293,6 @@ class NoiseFit {
   const double fullScale_;
   const int step_;
   double key_ = 0, backing_ = 0;  // of the reference
-  bool isBounded_ = true;
 };
 
 }  // namespace
