@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "amount.h"
+#include "expr_conditions.h"
 #include "expr_values.h"
 #include "function_table.h"
 #include "integer_field.h"
@@ -13,12 +14,15 @@ namespace krv {
 
 namespace {
 
-// Makes the node compute in double precision with its SINGLE columns.
+// Makes the node compute in double precision with its SINGLE columns. Comparisons keep these as they
+// are: as a double, 5.1 would no longer equal other SINGLEs of 5.1.
 void WidenSingles(TKRVExprNode& node) {
-  if (node.Operator == TKRVExprOperator::Cast) return;
+  if (node.Operator == TKRVExprOperator::Cast || dynamic_cast<TKRVExprNodeCondition*>(&node))
+    return;
+  const bool computes = dynamic_cast<TKRVExprNodeArithmetic*>(&node);
   for (TKRVExprNode::Ptr& child : node.Children) {
     const TKRVExprNodeField* const field = child->AsField();
-    if (field && field->GetDataType() == AdvancedType::Single)
+    if (computes && field && field->GetDataType() == AdvancedType::Single)
       CastTo(AdvancedType::Float, child);
     else
       WidenSingles(*child);

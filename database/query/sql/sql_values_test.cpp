@@ -111,6 +111,7 @@ TEST_F(SqlValues, SumsOfSinglesHaveTheDigitsOfDoubles) {
       {"SELECT ROUND(1000000 * SQRT(SUM(SQR(x - mean)) / (COUNT(*) - 1))) "
        "FROM r, (SELECT AVG(x) AS mean FROM r) m",
        "2000"},
+      {"SELECT SUM(CASE WHEN x = (SELECT MAX(x) FROM r) THEN 1 ELSE 0 END) FROM r", "1"},
   });
 }
 
@@ -147,6 +148,9 @@ TEST_F(SqlValues, TimesOfProgramsAreThoseOfColumns) {
        "12:00:00"},
       {"SELECT COUNT(*) FROM w WHERE began > :t", "1"},
       {"SELECT began FROM w WHERE began IN (:t, '1:00')", "12:00:00"},
+      {"CREATE TABLE m (noon DATETIME); INSERT INTO m VALUES (:t); SELECT began FROM w, m WHERE "
+       "began = noon",
+       "12:00:00"},
   });
 }
 
