@@ -231,19 +231,21 @@ bool TKRVAOTable::IsFixedByCondition(size_t field) const {
 TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
                                              const TColumnOrder& order) const {
   TIndexFit fit{&index};
+  size_t followed = 0;  // columns of the order
   for (const TKRVIndexColumn& column : index.Columns) {
     const int field = table_->Cursor.TableFieldDefs.IndexOfName(column.Name);
     if (field < 0 || column.CaseInsensitive || column.HasOlderOrder) break;
-    if (fit.Ordered < order.size() && order[fit.Ordered].first == static_cast<size_t>(field)) {
-      const bool isBackwards = column.Descending != order[fit.Ordered].second;
-      if (fit.Ordered > 0 && isBackwards != fit.IsBackwards) break;
+    if (followed < order.size() && order[followed].first == static_cast<size_t>(field)) {
+      const bool isBackwards = column.Descending != order[followed].second;
+      if (followed > 0 && isBackwards != fit.IsBackwards) break;
       fit.IsBackwards = isBackwards;
-      ++fit.Ordered;
+      ++followed;
+      if (!fit.MayHaveTraces) ++fit.Ordered;
     } else if (!IsFixedByCondition(static_cast<size_t>(field))) {
       break;
     }
     ++fit.Used;
-    if (column.MayHaveTraces) break;
+    fit.MayHaveTraces |= column.MayHaveTraces;
   }
   return fit;
 }
@@ -272,10 +274,11 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
     return 0;
   }
   order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
-  if (fit.Index->Unique || fit.Index->Primary) return order.size();
+  if ((fit.Index->Unique || fit.Index->Primary) && !fit.MayHaveTraces) return order.size();
   if (fit.IsBackwards) {
     for (const TKRVIndexColumn& column : fit.Index->Columns) {
       order_.Keys.emplace_back(*this, FindField({}, column.Name)->Column);
+      if (column.MayHaveTraces) break;
     }
   }
   return fit.Ordered;

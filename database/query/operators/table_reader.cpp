@@ -55,7 +55,9 @@ void TTableReader::ReadKeysBackwards() {
   count_ = phase_ == Phase::InLongRun ? Read(batchSize_, true) : 0;
   if (count_ > 0 || phase_ == Phase::Done) return;
 
-  if (phase_ != Phase::Start) cursor_.SetRange({}, {.Key = lastKey_.data(), .Exclusive = true});
+  const auto columns = static_cast<int32_t>(order_->Keys.size());
+  if (phase_ != Phase::Start)
+    cursor_.SetRange({}, {.Key = lastKey_.data(), .Exclusive = true, .FieldCount = columns});
   cursor_.SetToEnd();
   count_ = Read(batchSize_, false);
   phase_ = count_ < batchSize_ ? Phase::Done : Phase::BetweenKeys;
@@ -65,7 +67,8 @@ void TTableReader::ReadKeysBackwards() {
     lastKey_.assign(last, last + size);
     if (count_ == 0) {
       phase_ = Phase::InLongRun;
-      cursor_.SetRange({.Key = lastKey_.data()}, {.Key = lastKey_.data()});
+      const TKRVRangeBound run = {.Key = lastKey_.data(), .FieldCount = columns};
+      cursor_.SetRange(run, run);
       cursor_.SetToBegin();
       return ReadKeysBackwards();
     }

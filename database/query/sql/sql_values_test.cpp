@@ -578,6 +578,10 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
   TTestContext context;
   TKRVLocalCursor table(context.GetSession(), "older");
   table.Open();
+  TKRVBaseIndexManager& indexes = *table.TableData()->Indexes;
+  TKRVIndexDefs defs = indexes.Defs;
+  for (TKRVIndexDef& def : defs) def.Columns[0].MayHaveTraces = true;
+  indexes.SetDefs(defs);
   const CursorRecord record(table);
   std::minstd_rand random(1);
   for (int32_t id = 0; id < 300; ++id) {
@@ -626,6 +630,8 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
           "SELECT COUNT(*) FROM (SELECT DISTINCT a FROM T ) x",
           "SELECT COUNT(*) FROM (SELECT a FROM T UNION SELECT b FROM T ) x",
           "SELECT COUNT(*) AS c FROM T GROUP BY a",
+          "SELECT id FROM (SELECT TOP 9 b, id FROM T ORDER BY b DESC, id) x",
+          "SELECT id FROM (SELECT TOP 9 b, id FROM T ORDER BY b, id DESC) x",
           "SELECT id FROM T WHERE a IN (SELECT b FROM T )"})
       compare(query, 0);
   };
@@ -634,6 +640,19 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
             "90 rows");
   sql.RunSQL("DELETE FROM whole WHERE id < 50; UPDATE whole SET a = b WHERE id < 90");
   ask();
+
+  // Ranges of an amount and a further column.
+  table.SetIndexName("k");
+  const CursorRecord key(table);
+  table.InitRecord(key.Bytes());
+  for (int32_t id = 90; id < 300; ++id) {
+    const double amount =
+        std::stod(sql.RunSQL("SELECT b FROM older WHERE id = " + std::to_string(id)));
+    table.SetFieldData(0, reinterpret_cast<const std::byte*>(&id), key.Bytes());
+    table.SetFieldData(2, reinterpret_cast<const std::byte*>(&amount), key.Bytes());
+    table.SetRange({.Key = key.Bytes()}, {.Key = key.Bytes()});
+    ASSERT_EQ(table.GetRecordCount(), 1) << id;
+  }
 }
 
 // A unique index of an older version may have two amounts that differ by their traces of rounding

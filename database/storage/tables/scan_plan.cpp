@@ -54,7 +54,11 @@ class Planner {
 };
 
 ScanPlan Planner::Make() {
-  plan_.InOrder = {.Index = request_.Order, .Low = request_.Low, .High = request_.High};
+  plan_.InOrder.Index = request_.Order;
+  if (request_.Order) {
+    plan_.InOrder.Low = request_.Order->CutBehindTraces(request_.Session, request_.Low);
+    plan_.InOrder.High = request_.Order->CutBehindTraces(request_.Session, request_.High);
+  }
   if (request_.NeedsOrder) {
     plan_.Expected = table_.Records->RecordCount;
     return std::move(plan_);

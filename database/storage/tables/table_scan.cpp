@@ -40,7 +40,8 @@ ScanRequest TKRVScan::MakeRequest() const {
 void TKRVScan::Plan() {
   request_ = MakeRequest();
   plan_ = PlanScan(table_, request_);
-  if (key_.Relation != TKRVKeyRelation::Any) plan_.InOrder.Low = plan_.InOrder.High = key_;
+  if (key_.Relation != TKRVKeyRelation::Any)
+    plan_.InOrder.Low = plan_.InOrder.High = request_.Order->CutBehindTraces(Session(), key_);
   listedIn_.reset();
   keyRange_ = 0;
   isInKeyRange_ = false;

@@ -128,6 +128,18 @@ bool TKRVBTreeRecordIndex::HasTraces(TKRVSessionID session, const TKRVIndexBound
   return hasTrace(true) || hasTrace(false);
 }
 
+TKRVIndexBound TKRVBTreeRecordIndex::CutBehindTraces(TKRVSessionID session,
+                                                     TKRVIndexBound bound) const {
+  using enum TKRVKeyRelation;
+  for (size_t columns = 1; columns < bound.Columns; ++columns) {
+    if (!HasTraces(session, {Equal, bound.Record, columns})) continue;
+    bound.Columns = columns;
+    if (bound.Relation == Less) bound.Relation = LessOrEqual;
+    if (bound.Relation == Greater) bound.Relation = GreaterOrEqual;
+  }
+  return bound;
+}
+
 bool TKRVBTreeRecordIndex::FindPosition(TKRVSessionID session, TKRVRecordID id,
                                         const std::byte* record, TKRVKeyPath& path) const {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());

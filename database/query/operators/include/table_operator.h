@@ -51,6 +51,7 @@ class TKRVAOTable final : public TKRVAOScan {
     size_t Ordered = 0;  // leading columns of the order that it follows
     size_t Used = 0;     // its own leading columns: those, and those that the condition fixes
     bool IsBackwards = false;
+    bool MayHaveTraces = false;  // one of those columns (TKRVIndexColumn)
   };
   TIndexFit FindIndex(const TColumnOrder& order, bool usesAllColumns) const;
   TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;

@@ -71,6 +71,9 @@ class TKRVBTreeRecordIndex {
   // Whether records inside a bound that ends with an equal amount have it with rounding errors. These records aren't
   // in the order of the columns that follow.
   bool HasTraces(TKRVSessionID session, const TKRVIndexBound& bound) const;
+  // The nearest bound behind which all records inside the given one lie: without the columns that follow such an
+  // amount. It also admits others.
+  TKRVIndexBound CutBehindTraces(TKRVSessionID session, TKRVIndexBound bound) const;
 
   // The first or last entry inside a bound.
   bool Seek(TKRVSessionID session, const TKRVIndexBound& bound, bool first,
