@@ -150,8 +150,12 @@ AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
 
 bool TKRVExprNodeArithmetic::JoinsByPlus() const {
   if (Operator != TKRVExprOperator::Sum) return false;
-  const AdvancedType type = GetDataType();
-  return IsAdvancedStringType(type) || IsAdvancedBlobType(type);
+  try {
+    const AdvancedType type = GetDataType();
+    return IsAdvancedStringType(type) || IsAdvancedBlobType(type);
+  } catch (const EKRVException&) {
+    return false;  // evaluating a sum without a type tells whether it is an error
+  }
 }
 
 bool TKRVExprNodeArithmetic::IsFixed() const {

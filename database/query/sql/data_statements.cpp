@@ -71,7 +71,7 @@ void RefuseJoinedText(const TKRVFieldDef& field) {
   throw EKRVException::CreateFmt(
       errors::ConversionImpossible,
       "A '+' beside a text joins texts, and cannot reckon a number for field '%s'. "
-      "Write numbers without quotes, or CAST(text AS FLOAT)",
+      "Write numbers without quotes, CAST(text AS FLOAT), or || to join",
       field.Name);
 }
 

@@ -84,6 +84,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"INSERT INTO s (pieces) VALUES (1 + '2')", "error 30052"},
       {"INSERT INTO s (balance) SELECT balance + code FROM s ORDER BY 1", "error 30052"},
       {"UPDATE s SET paid = 2024-01-31", "error 30051"},
+      {"UPDATE s SET paid = paid + balance", "error 30124"},
       {"SELECT code FROM s WHERE paid BETWEEN 2024-01-01 AND 2024-12-31", "error 30051"},
       {"UPDATE s SET code = pieces + '4', pieces = pieces + 4, paid = paid + 1; SELECT * FROM s",
        "7|100|34|2024-02-01"},
