@@ -70,6 +70,10 @@ class TLister {
           AddLikePrefix(child(0), child(1), found);
         return false;
       default:
+        if (dynamic_cast<const TKRVExprNodeUnlessItFails*>(&node)) {
+          List(child(0), found);
+          return false;
+        }
         const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node);
         return comparison && AddComparison(*comparison, found);
     }
@@ -232,7 +236,8 @@ void TKRVExpression::ListAlternatives(std::vector<TKRVAlternatives>& found) cons
   otherKeys_.Clear();
   if (!root_) return;
   const auto list = [&](TKRVExprNode& node, auto&& self) -> void {
-    if (node.Operator == TKRVExprOperator::And) {
+    if (node.Operator == TKRVExprOperator::And ||
+        dynamic_cast<const TKRVExprNodeUnlessItFails*>(&node)) {
       for (const auto& child : node.Children) self(*child, self);
     } else if (node.Operator == TKRVExprOperator::Or || node.Operator == TKRVExprOperator::In) {
       TKRVAlternatives ways;

@@ -137,6 +137,12 @@ TEST_F(SqlValues, JoinsTestWhatMayFailLast) {
       {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE name = 'color' AND CAST(v AS "
        "INTEGER) > 40",
        "error 30051"},
+      // An index leads past the row that fails.
+      {"CREATE TABLE dated (id INTEGER, v VARCHAR(9), INDEX i (id)); INSERT INTO dated SELECT id, "
+       "id FROM kinds; UPDATE dated SET v = 'red' WHERE id = 90;"
+       "SELECT d.id FROM dated d JOIN kinds k ON k.id = d.id WHERE d.id BETWEEN CAST(v AS INTEGER) "
+       "AND 2",
+       "1; 2"},
   });
 }
 
