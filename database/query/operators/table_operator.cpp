@@ -240,12 +240,12 @@ TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
       if (followed > 0 && isBackwards != fit.IsBackwards) break;
       fit.IsBackwards = isBackwards;
       ++followed;
-      if (!fit.MayHaveTraces) ++fit.Ordered;
+      if (!fit.HasAmount) ++fit.Ordered;
     } else if (!IsFixedByCondition(static_cast<size_t>(field))) {
       break;
     }
     ++fit.Used;
-    fit.MayHaveTraces |= column.MayHaveTraces;
+    fit.HasAmount |= table_->Cursor.TableFieldDefs[field].Type == BaseType::Currency;
   }
   return fit;
 }
@@ -274,11 +274,12 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
     return 0;
   }
   order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
-  if ((fit.Index->Unique || fit.Index->Primary) && !fit.MayHaveTraces) return order.size();
+  if ((fit.Index->Unique || fit.Index->Primary) && !fit.HasAmount) return order.size();
   if (fit.IsBackwards) {
     for (const TKRVIndexColumn& column : fit.Index->Columns) {
-      order_.Keys.emplace_back(*this, FindField({}, column.Name)->Column);
-      if (column.MayHaveTraces) break;
+      const TKRVColumn& field = FindField({}, column.Name)->Column;
+      order_.Keys.emplace_back(*this, field);
+      if (field.Type == BaseType::Currency) break;
     }
   }
   return fit.Ordered;

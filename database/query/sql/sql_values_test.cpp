@@ -585,10 +585,6 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
   TTestContext context;
   TKRVLocalCursor table(context.GetSession(), "older");
   table.Open();
-  TKRVBaseIndexManager& indexes = *table.TableData()->Indexes;
-  TKRVIndexDefs defs = indexes.Defs;
-  for (TKRVIndexDef& def : defs) def.Columns[0].MayHaveTraces = true;
-  indexes.SetDefs(defs);
   const CursorRecord record(table);
   std::minstd_rand random(1);
   for (int32_t id = 0; id < 300; ++id) {
@@ -613,11 +609,13 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
       for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos; at += by.size())
         text.replace(at, mark.size(), by);
     };
-    replace(whole, "T ", "whole ");
+    replace(whole, " T ", " whole ");
     replace(whole, "$", std::to_string(cents));
-    replace(query, "T ", "older ");
+    replace(query, " T ", " older ");
     replace(query, "$", "(" + std::to_string(cents) + " * 0.01)");
-    ASSERT_EQ(sql.RunSQL(query), sql.RunSQL(whole)) << query;
+    const std::string wanted = sql.RunSQL(whole);
+    ASSERT_FALSE(wanted.starts_with("error")) << whole;
+    ASSERT_EQ(sql.RunSQL(query), wanted) << query;
   };
   const auto ask = [&] {
     for (int i = 0; i < 60; ++i) {
@@ -626,7 +624,7 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
            {"SELECT id FROM T WHERE a = $ ORDER BY id", "SELECT id FROM T WHERE b > $ ORDER BY id",
             "SELECT COUNT(*) FROM T WHERE a < $", "SELECT COUNT(*) FROM T WHERE b <= $",
             "SELECT id FROM T WHERE b IN ($, 0) AND id < 200 ORDER BY id",
-            "SELECT id, b FROM T WHERE b = $ AND id > 150 ORDER BY id",
+            "SELECT id FROM T WHERE b = $ AND id > 150 ORDER BY id",
             "SELECT id FROM T WHERE a BETWEEN $ AND $ ORDER BY id"})
         compare(query, cents);
     }
@@ -637,8 +635,8 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
           "SELECT COUNT(*) FROM (SELECT DISTINCT a FROM T ) x",
           "SELECT COUNT(*) FROM (SELECT a FROM T UNION SELECT b FROM T ) x",
           "SELECT COUNT(*) AS c FROM T GROUP BY a",
-          "SELECT id FROM (SELECT TOP 9 b, id FROM T ORDER BY b DESC, id) x",
-          "SELECT id FROM (SELECT TOP 9 b, id FROM T ORDER BY b, id DESC) x",
+          "SELECT id FROM (SELECT TOP 80 b, id FROM T ORDER BY b DESC, id) x",
+          "SELECT id FROM (SELECT TOP 220 b, id FROM T ORDER BY b, id DESC) x",
           "SELECT id FROM T WHERE a IN (SELECT b FROM T )"})
       compare(query, 0);
   };

@@ -51,7 +51,9 @@ class TKRVAOTable final : public TKRVAOScan {
     size_t Ordered = 0;  // leading columns of the order that it follows
     size_t Used = 0;     // its own leading columns: those, and those that the condition fixes
     bool IsBackwards = false;
-    bool MayHaveTraces = false;  // one of those columns (TKRVIndexColumn)
+    // One of those columns is MONEY. Older programs may store amounts with rounding errors beside this one, and
+    // records with the same amount aren't in the order of the columns that follow then.
+    bool HasAmount = false;
   };
   TIndexFit FindIndex(const TColumnOrder& order, bool usesAllColumns) const;
   TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;

@@ -15,8 +15,8 @@ struct TReadingOrder {
   std::string Index;  // empty: storage order
   bool IsBackwards = false;
   // Backwards, records with the same key come last one first. With the index's columns named here
-  // they come in storage order, as a stable sort would leave them. Columns that follow an amount with
-  // rounding errors are left out.
+  // they come in storage order, as a stable sort would leave them. Columns that follow an amount are
+  // left out, since it may have a rounding error.
   std::vector<TSortColumn> Keys;
   int64_t Wanted = 0;                                // records that will probably be read; 0: all
   const TKRVCursor::NeededFields* Needed = nullptr;  // where any order will do
