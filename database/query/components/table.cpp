@@ -126,7 +126,10 @@ void TKRVTable::DestroyHandle() {
 void TKRVTable::NoteReading(const TKRVLocalCursor& cursor) {
   krv::NoteReading(RestructureFieldDefs, cursor);
   read_ = RestructureFieldDefs.ReadAs;
-  AdvFieldDefs = RestructureFieldDefs;  // a program may rename fields in a copy of either list
+  // A program may rename fields in a copy of AdvFieldDefs, but also clear that list to define others, which then say
+  // nothing about the columns that are there.
+  AdvFieldDefs = RestructureFieldDefs;
+  AdvFieldDefs.ReadAs = nullptr;
 }
 
 // Removes the definitions that were read from the last table: the next one has its own structure.

@@ -138,6 +138,17 @@ TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
   table.RestructureFieldDefs = table.AdvFieldDefs;  // empty while closed
   add("New");
   EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 4);
+  table.UpdateDefs();
+  table.AdvFieldDefs.Clear();
+  table.RestructureFieldDefs = table.AdvFieldDefs;
+  add("More");
+  EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 5);
+
+  MemoryTable stranger("People");
+  table.UpdateDefs();
+  stranger.RestructureFieldDefs = table.AdvFieldDefs;
+  EXPECT_TRUE(stranger.RestructureTable(log)) << log;
+  EXPECT_EQ(stranger.RestructureIndexDefs.size(), 2U) << "it has never read them";
 }
 
 TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {

@@ -53,12 +53,15 @@ class ChangedStructure {
         columns_(wanted.GetCount(), kNew),
         names_(now_.Fields.GetCount()) {
     GoBy(wanted.ReadAs.get(), table);
-    // A program that has put fields together, one by one, doesn't know what others have added since it read them.
-    for (const TKRVAdvFieldDef& field : std::views::reverse(wanted))
-      GoBy(field.Reading.get(), table);
-    // Fields of a query have IDs, but no reading that would tell whether the program has renamed them.
-    if (std::ranges::none_of(wanted, [](const auto& f) { return f.ObjectID >= 0 && !f.Reading; }))
+    // An own list leaves out on purpose what its component has read. Fields of a query have IDs, but no reading that
+    // would tell whether the program has renamed them.
+    if (lastReading &&
+        std::ranges::none_of(wanted, [](const auto& f) { return f.ObjectID >= 0 && !f.Reading; })) {
+      // A program that has put fields together, one by one, doesn't know what others have added since it read them.
+      for (const TKRVAdvFieldDef& field : std::views::reverse(wanted))
+        GoBy(field.Reading.get(), table);
       GoBy(lastReading, table);
+    }
     MatchColumns();
     // An own list that has none of the table's columns only adds some.
     if (read_ != wanted.ReadAs.get() &&
