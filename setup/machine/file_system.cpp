@@ -107,8 +107,8 @@ bool Matches(const std::string& name, std::string_view pattern) {
 //
 //   NUMBER:SIZE:BORN:WRITTEN  ROOT  SIZE:WRITTEN  MARK
 //
-// Older setups write and read the first three. For those setups the third word repeats the size and
-// time, which a copy of the file shares.
+// Older setups write and read the first three, the oldest only the first. For those setups the third word repeats the
+// size and time, which a copy of the file shares.
 struct Stamp {
   struct Time {
     int64_t seconds = 0;
@@ -127,7 +127,8 @@ struct Stamp {
            written == other.written;
   }
   bool IsOnMachineOf(const Stamp& noted) const {
-    return noted.mark.empty() ? root == noted.root : mark == noted.mark;
+    if (!noted.mark.empty()) return mark == noted.mark;
+    return noted.root.empty() || root == noted.root;
   }
   // Archives and other file systems round the time: to 100 ns, to seconds, or up or down to even seconds.
   bool MayBeCopyOf(const Stamp& original) const {
@@ -151,13 +152,13 @@ std::string TextOf(const Stamp& stamp) {
 // Reads a stamp from its text; nothing when the text is no stamp.
 std::optional<Stamp> ParseStamp(std::string_view text) {
   Stamp stamp;
-  char root[64], mark[64] = "";
+  char root[64] = "", mark[64] = "";
   const int fields = std::sscanf(
       std::string(text).c_str(),
       "%" SCNu64 ":%" SCNu64 ":%" SCNd64 ".%" SCNu32 ":%" SCNd64 ".%" SCNu32 " %63s %*s %63s",
       &stamp.number, &stamp.size, &stamp.born.seconds, &stamp.born.nanoseconds,
       &stamp.written.seconds, &stamp.written.nanoseconds, root, mark);
-  if (fields < 7) return std::nullopt;
+  if (fields < 6) return std::nullopt;
   stamp.root = root;
   stamp.mark = mark;
   return stamp;

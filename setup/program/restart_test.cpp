@@ -83,6 +83,13 @@ void Restart::CompareHistories(bool isNT) {
     then();
     std::system(("rm -f " + file + "; cp -p " + copy + ' ' + file).c_str());
   };
+  // Makes the notes as short as those of older setups: without the last word, or only the first.
+  const auto shortenNotes = [](bool toOneWord) {
+    platform::Registry registry;
+    for (const auto& [name, type, note] : registry.Values(kNotes))
+      registry.SetText(kNotes, name, note.substr(0, toOneWord ? note.find(' ') : note.rfind(' ')));
+    ASSERT_FALSE(registry.Flush());
+  };
   const std::pair<const char*, std::function<void()>> histories[] = {
       {"removed and installed again", [&] { Remove(), Package(12); }},
       {"removed by an older setup, which notes no files, and installed again",
@@ -94,14 +101,10 @@ void Restart::CompareHistories(bool isNT) {
          Package(13);
        }},
       {"removed by an older setup, whose notes are shorter, and the user has put a copy there",
-       [&] {
-         removeButCopy([] {
-           platform::Registry registry;
-           for (const platform::RegistryValue& note : registry.Values(kNotes))
-             registry.SetText(kNotes, note.name, note.data.substr(0, note.data.rfind(' ')));
-           ASSERT_FALSE(registry.Flush());
-         });
-       }},
+       [&] { removeButCopy([&] { shortenNotes(false); }); }},
+      {"removed by one of the oldest that note files, and the user has put a copy there",
+       [&] { removeButCopy([&] { shortenNotes(true); }); }},
+      {"updated by one of the oldest that note files", [&] { Package(14), shortenNotes(true); }},
       {"removed, and the user has put a copy there and changed the rights of all files",
        [&] { removeButCopy([] { std::system("chmod -R u+w \"$MACHINE_ROOT\""); }); }},
       {"removed, and an older one installed", [&] { Remove(), Package(9); }},
