@@ -74,7 +74,9 @@ void TKRVDataSetContext::NoteLook(std::string_view table, bool isThere) {
 
 // The statement holds the connection already, so these don't lock it.
 void TKRVDataSetContext::StartTransaction() {
-  dataSet_.Database().BeginTransaction(GetSession(), true);
+  const TComponent* const owner = dataSet_.Owner();
+  TKRVDatabase& database = dataSet_.Database();
+  database.BeginTransaction(GetSession(), owner && owner == database.Owner());
 }
 void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }
 void TKRVDataSetContext::Rollback() { GetSession().Rollback(); }

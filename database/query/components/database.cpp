@@ -93,7 +93,9 @@ struct TKRVDatabase::Connection {
   // The component with which the last transaction was begun, and the thread that did it.
   const TKRVDatabase* Beginner = nullptr;
   int BeginnerThread = 0;
-  bool ByGuest = false;  // by SQL, for which the thread had no component of its own
+  // Components that were open then and may be those of the same request, if it was begun by SQL. It
+  // goes on with the first of them when another thread closes the beginner.
+  std::vector<const TKRVDatabase*> Heirs;
 };
 
 TKRVDatabase::TKRVDatabase(TComponent* owner)
@@ -440,12 +442,12 @@ void TKRVDatabase::LeaveDataSets(Ending how) {
   }
 }
 
-// Whether the transaction ends with this component. That of a guest goes on with another one.
+// Whether the transaction ends with this component.
 bool TKRVDatabase::HasTransaction() const {
   if (!handle_->InTransaction || !FindPartner()) return handle_->InTransaction;
   const int thread = connection_->BeginnerThread;
   return connection_->Beginner == this &&
-         !(connection_->ByGuest && thread != ThisThread() && IsThreadAlive(thread));
+         (connection_->Heirs.empty() || thread == ThisThread() || !IsThreadAlive(thread));
 }
 
 // Waits, if necessary, until no other thread uses the connection. Rolls the component's transaction
@@ -492,12 +494,14 @@ void TKRVDatabase::CloseFor(Ending how, bool mayWait) {
   StoreDetails(isLast);
   if (!IsInherited() && !FindPartner()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets(isLast);
-  if (connection_->Beginner == this) {
-    connection_->Beginner = FindPartner();
-    connection_->ByGuest = true;
-  }
   handle_ = nullptr;
   ended = std::move(connection_);
+  std::vector<const TKRVDatabase*>& heirs = ended->Heirs;
+  std::erase(heirs, this);
+  if (ended->Beginner == this) {
+    ended->Beginner = heirs.empty() ? nullptr : heirs.front();
+    if (!heirs.empty()) heirs.erase(heirs.begin());
+  }
   useCount_ = 0;
   closesAfterTransaction_ = false;
 }
@@ -598,16 +602,21 @@ bool TKRVDatabase::InTransaction() const {
 
 void TKRVDatabase::StartTransaction() {
   TKRVHeldConnections held;
-  BeginTransaction(Hold(held), false);
+  BeginTransaction(Hold(held), true);
 }
 
-void TKRVDatabase::BeginTransaction(TKRVLocalSession& session, bool isSql) {
+void TKRVDatabase::BeginTransaction(TKRVLocalSession& session, bool isOwn) {
   if (session.InTransaction) DatabaseError("Database already in transaction");
   session.StartTransaction();
   const std::lock_guard lock(SessionListLock());
   connection_->Beginner = this;
   connection_->BeginnerThread = ThisThread();
-  connection_->ByGuest = isSql && thread_ != ThisThread();
+  connection_->Heirs.clear();
+  if (isOwn) return;
+  const auto isOfThread = [](const TKRVDatabase* each) { return each->thread_ == ThisThread(); };
+  for (const TKRVDatabase* other : session_->Databases())
+    if (other != this && other->connection_ == connection_ && isOfThread(other) == isOfThread(this))
+      connection_->Heirs.push_back(other);
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {

@@ -49,16 +49,16 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
     named.SetDatabaseFileName(file.path);
     named.MultiUser = GetParam();
   }
-  std::unique_ptr<TKRVDatabase> OpenShared(bool keeps = true) const {
-    auto component = std::make_unique<TKRVDatabase>();
+  std::unique_ptr<TKRVDatabase> OpenShared(bool keeps = true, TComponent* owner = nullptr) const {
+    auto component = std::make_unique<TKRVDatabase>(owner);
     component->HandleShared = true;
     Name(*component);
     component->SetKeepConnection(keeps);
     component->Open();
     return component;
   }
-  static void Run(std::string_view sql) {
-    TKRVQuery query;
+  static void Run(std::string_view sql, TComponent* owner = nullptr) {
+    TKRVQuery query(owner);
     query.SetDatabaseName("Shared");
     query.SetSQL(sql);
     query.ExecSQL();
@@ -288,22 +288,52 @@ TEST_P(SharedConnectionTest, NobodyEndsATransactionThatAnotherThreadHasBegun) {
   }
 }
 
-// As in a server whose main thread makes a component for each request.
-TEST_P(SharedConnectionTest, TransactionsByAnotherThreadsComponentOutlastIt) {
+// As in a server whose main thread makes a component for each request, or one whose threads leave
+// their components to another thread and go on with the next request.
+TEST_P(SharedConnectionTest, TransactionsOutlastAComponentThatAnotherThreadCloses) {
   database.Close();
   database.HandleShared = true;
-  for (const bool isDestroyed : {true, false}) {
-    auto found = OpenShared();
-    const auto other = OpenShared();
+  for (const bool isOwn : {false, true})
+    for (const bool isDestroyed : {true, false}) {
+      std::unique_ptr<TKRVDatabase> found, other;
+      const auto open = [&] {
+        found = OpenShared();
+        other = OpenShared();
+      };
+      if (!isOwn) open();
+      std::thread([&] {
+        if (isOwn) open();
+        Run("START TRANSACTION");
+        Run("UPDATE t SET v = v + 1 WHERE id = 1");
+        std::thread([&] { isDestroyed ? found.reset() : found->Close(); }).join();
+        Run("UPDATE t SET v = v + 1 WHERE id = 2");
+        Run("ROLLBACK");
+      }).join();
+      EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
+    }
+}
+
+// Otherwise later changes of all threads would belong to the transaction, which nobody commits.
+TEST_P(SharedConnectionTest, TransactionsThatARequestLeavesOpenEndWithItsComponent) {
+  database.Close();
+  database.HandleShared = true;
+  database.Open();
+  for (const bool isOwned : {false, true}) {
+    TComponent module;
+    TComponent* const owner = isOwned ? &module : nullptr;
+    std::unique_ptr<TKRVDatabase> component, next;
+    if (isOwned) component = OpenShared(true, owner);
     std::thread([&] {
-      Run("START TRANSACTION");
-      Run("UPDATE t SET v = v + 1 WHERE id = 1");
-      std::thread([&] { isDestroyed ? found.reset() : found->Close(); }).join();
-      Run("UPDATE t SET v = v + 1 WHERE id = 2");
-      Run("ROLLBACK");
+      if (!isOwned) component = OpenShared();
+      Run("START TRANSACTION", owner);
+      Run("UPDATE t SET v = v + 1", owner);
+      next = OpenShared();
+      std::thread([&] { component.reset(); }).join();
+      EXPECT_FALSE(database.InTransaction());
+      next.reset();
     }).join();
-    EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
   }
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
 }
 
 TEST_P(SharedConnectionTest, ResultsOutlastTheComponentOfTheirThreadWhereAnOlderOneStays) {

@@ -49,8 +49,8 @@ struct TKRVDatabaseSettings {
 // components have one name. They share one connection, with its one transaction, until the last of
 // them closes. The data sets and the SQL of a thread use the component that this thread has made or
 // opened, else one of another thread. Closing a component rolls back a transaction that was begun
-// with it, also by SQL, unless the SQL was that of another thread without a component of its own: this
-// transaction goes on with another component.
+// with it, also by SQL. But when another thread closes it, a transaction by SQL goes on with another
+// one that was open when it began, if the thread had further ones, or none of its own.
 //
 // Threads may go on using a shared component that another thread destroys, also at the end of the
 // program: their open data sets keep the connection.
@@ -180,7 +180,8 @@ class TKRVDatabase : public TComponent {
   void CheckClosed() const;
   void CheckActive() const;
   void CheckCanClose(TKRVHeldConnections& held, Ending how, bool sharesConnection) const;
-  void BeginTransaction(TKRVLocalSession& session, bool isSql);  // the caller holds the connection
+  // The caller holds the connection. `isOwn`: the transaction belongs to this component for sure.
+  void BeginTransaction(TKRVLocalSession& session, bool isOwn);
   bool HasTransaction() const;
   void CheckTransaction() const;
   void PrepareToClose(TKRVHeldConnections& held, std::unique_lock<std::recursive_mutex>& lists,
