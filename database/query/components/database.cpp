@@ -179,12 +179,15 @@ void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how,
 
 bool TKRVDatabase::IsInherited() const { return handle_ && handle_->IsInherited(); }
 
-// Waits until no other thread uses the connection.
-TKRVLocalSession& TKRVDatabase::Hold(TKRVHeldConnections& held) const {
+// Waits until no other thread uses the connection. `opens`: a closed component is opened, also one
+// that another thread closes meanwhile.
+TKRVLocalSession& TKRVDatabase::Hold(TKRVHeldConnections& held, bool opens) {
   for (;;) {
+    if (opens) Open();
     std::shared_ptr<TKRVConnectionLock> turn;
     {
       const std::lock_guard lock(SessionListLock());
+      if (opens && !handle_) continue;
       CheckActive();
       turn = handle_->Turn;
     }
@@ -575,20 +578,26 @@ void TKRVDatabase::TruncateDatabaseFile() {
 }
 
 std::vector<std::string> TKRVDatabase::GetTablesList() {
-  const bool wasOpen = Connected();
-  Open();
+  const struct Restored {
+    ~Restored() {
+      try {
+        if (!wasOpen) database.Close();
+      } catch (const std::exception&) {
+        // Another thread uses the component by now: it stays open.
+      }
+    }
+    TKRVDatabase& database;
+    const bool wasOpen;
+  } restored{*this, Connected()};
   TKRVHeldConnections held;
-  std::vector<std::string> tables = Hold(held).GetTablesList();
+  std::vector<std::string> tables = Hold(held, true).GetTablesList();
   looks_.NoteAll(tables);
-  held.Release();
-  if (!wasOpen) Close();
   return tables;
 }
 
 bool TKRVDatabase::TableExists(std::string_view name) {
-  Open();
   TKRVHeldConnections held;
-  const bool isThere = Hold(held).TableExists(name);
+  const bool isThere = Hold(held, true).TableExists(name);
   looks_.Note(name, isThere);
   return isThere;
 }

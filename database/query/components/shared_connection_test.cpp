@@ -362,11 +362,18 @@ TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
       threads.emplace_back([&, i] {
         for (int request = 0; request < 100; ++request) {
           try {
-            database.Open();
-            i % 2 ? Run("UPDATE t SET v = v + 1") : void(database.TableExists("t"));
+            if (keeps) database.Open();
+            if (i == 0) {
+              Run("UPDATE t SET v = v + 1; START TRANSACTION");
+              Run("ROLLBACK");
+            } else if (i == 1) {
+              EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"t"});
+            } else {
+              EXPECT_TRUE(database.TableExists("t"));
+            }
             if (keeps) database.Close();
-          } catch (const EDatabaseError&) {
-            // Another thread uses the component, or has closed it.
+          } catch (const EDatabaseError& error) {
+            EXPECT_TRUE(keeps) << error.what();  // another thread uses the component
           }
         }
       });

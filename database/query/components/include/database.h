@@ -189,7 +189,7 @@ class TKRVDatabase : public TComponent {
   TKRVDatabase* FindPartner() const;
   TKRVDatabase& MakeHeir(bool stays);
   void LeaveDataSets(Ending how);
-  TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
+  TKRVLocalSession& Hold(TKRVHeldConnections& held, bool opens = false);
   bool IsInherited() const;
   void CloseFor(Ending how, bool mayWait);
   void ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const;
