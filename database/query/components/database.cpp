@@ -260,19 +260,18 @@ void TKRVDatabase::CloseUnused(bool mayWait) {
     closesAfterTransaction_ = InTransaction();
     if (closesAfterTransaction_) return;
   }
-  CloseFor(Ending::MayBeRefused, mayWait);
+  try {
+    CloseFor(Ending::MayBeRefused, mayWait);
+  } catch (const EDatabaseError&) {
+    // Another thread uses the connection: it stays open until its next use ends.
+  }
 }
 
 void TKRVDatabase::EndTransaction(const std::function<void(TKRVLocalSession&)>& end) {
   TKRVHeldConnections held;
   end(Hold(held));
   const std::lock_guard lock(SessionListLock());
-  if (!std::exchange(closesAfterTransaction_, false)) return;
-  try {
-    CloseUnused(false);
-  } catch (const EDatabaseError&) {
-    // Another thread uses the connection: it stays open until its next use ends.
-  }
+  if (std::exchange(closesAfterTransaction_, false)) CloseUnused(false);
 }
 
 // Opening
@@ -578,6 +577,9 @@ void TKRVDatabase::TruncateDatabaseFile() {
 }
 
 std::vector<std::string> TKRVDatabase::GetTablesList() {
+  TListsLock lists(SessionListLock());
+  const bool isOpen = Connected();
+  lists.unlock();
   const struct Restored {
     ~Restored() {
       try {
@@ -588,7 +590,7 @@ std::vector<std::string> TKRVDatabase::GetTablesList() {
     }
     TKRVDatabase& database;
     const bool wasOpen;
-  } restored{*this, Connected()};
+  } restored{*this, isOpen};
   TKRVHeldConnections held;
   std::vector<std::string> tables = Hold(held, true).GetTablesList();
   looks_.NoteAll(tables);

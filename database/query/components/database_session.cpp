@@ -288,8 +288,8 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
   const std::lock_guard lock(SessionListLock());
   if (database.useCount_ > 0) --database.useCount_;
   if (database.useCount_ > 0 || database.keepConnection_ || database.closing_) return;
+  if (!database.temporary_) return database.CloseUnused(false);
   try {
-    if (!database.temporary_) return database.CloseUnused(false);
     database.CloseFor(TKRVDatabase::Ending::LeavesThemToOthers, false);
   } catch (const EDatabaseError&) {
     return;  // another thread uses it: it stays open until its next use ends

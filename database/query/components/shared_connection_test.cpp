@@ -368,6 +368,7 @@ TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
               Run("ROLLBACK");
             } else if (i == 1) {
               EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"t"});
+              database.SetKeepConnection(keeps);
             } else {
               EXPECT_TRUE(database.TableExists("t"));
             }
