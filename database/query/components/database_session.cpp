@@ -130,7 +130,11 @@ TKRVSession::~TKRVSession() {
   // Databases that outlive their session go over to the default one.
   while (!databases_.empty()) {
     databases_.back()->sessionName_.clear();
-    databases_.back()->BindSession(false);
+    try {
+      databases_.back()->BindSession(false);
+    } catch (const EDatabaseError&) {
+      // The default session has another database of that name: this one is there without its name.
+    }
   }
   std::erase(List().sessions, this);
 }

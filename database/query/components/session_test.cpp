@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <string>
 
 #include "database_session.h"
 #include "expect_error.h"
@@ -50,6 +51,16 @@ TEST(SessionDeathTest, LetsAProgramExitWhileADatabaseLives) {
     std::exit(0);
   };
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
+TEST(Session, LeavesDatabasesOfOneNameBehind) {
+  TKRVDatabase databases[2];
+  TKRVSession sessions[2];
+  for (int i = 0; i < 2; ++i) {
+    sessions[i].SetSessionName("thread" + std::to_string(i));
+    databases[i].SetSessionName(sessions[i].SessionName());
+    databases[i].SetDatabaseName("Requests");
+  }
 }
 
 }  // namespace
