@@ -10,8 +10,9 @@
 namespace krv {
 
 TKRVDataSetContext::~TKRVDataSetContext() {
+  if (others_.empty()) return;
+  const std::lock_guard lock(SessionListLock());
   for (TKRVDatabase* database : others_) {
-    const std::lock_guard lock(SessionListLock());
     std::erase(database->dataSets_, &dataSet_);
     database->Session().CloseDatabase(*database);
   }
@@ -61,11 +62,13 @@ TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseNam
       if (EqualIgnoringCase(database->DatabaseName(), databaseName)) return *database->Handle();
   }
   // The data set may show a table of that database, so it has to close when the database does.
-  session.OpenDatabase(databaseName, dataSet_.Owner(), [this](TKRVDatabase& other) {
+  TKRVLocalSession* found = nullptr;
+  session.OpenDatabase(databaseName, dataSet_.Owner(), [&](TKRVDatabase& other) {
     others_.push_back(&other);
     other.dataSets_.push_back(&dataSet_);
+    found = other.Handle();
   });
-  return *others_.back()->Handle();
+  return *found;
 }
 
 void TKRVDataSetContext::NoteLook(std::string_view table, bool isThere) {

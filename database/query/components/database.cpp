@@ -75,15 +75,6 @@ bool IsAnyOpenedElsewhere(auto isMeant) {
   });
 }
 
-// Waits until `isDone`; false when that takes too long. Other threads may use the lists meanwhile.
-bool Await(auto isDone, TListsLock& lists) {
-  return Retry(kLongestWait, isDone, [&lists](std::chrono::microseconds pause) {
-    lists.unlock();
-    SleepBetweenTries(pause);
-    lists.lock();
-  });
-}
-
 }  // namespace
 
 struct TKRVDatabase::Connection {
@@ -97,6 +88,15 @@ struct TKRVDatabase::Connection {
   // goes on with the first of them when another thread closes the beginner.
   std::vector<const TKRVDatabase*> Heirs;
 };
+
+// Waits until `isDone`; false when that takes too long. Other threads may use the lists meanwhile.
+bool TKRVDatabase::Await(const std::function<bool()>& isDone, TListsLock& lists) {
+  return Retry(kLongestWait, isDone, [&lists](std::chrono::microseconds pause) {
+    lists.unlock();
+    SleepBetweenTries(pause);
+    lists.lock();
+  });
+}
 
 TKRVDatabase::TKRVDatabase(TComponent* owner)
     : TComponent(owner), sessionName_(SessionNameFor(owner)), thread_(ThisThread()) {

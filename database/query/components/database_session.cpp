@@ -266,7 +266,14 @@ TKRVDatabase& TKRVSession::OpenDatabase(std::string_view databaseName, const TCo
   for (;;) {
     std::unique_lock lists(SessionListLock());
     SetActive(true);
-    TKRVDatabase* database = FindDatabase(databaseName, owner);
+    TKRVDatabase* database = nullptr;
+    // While this thread waits, the component that it has found may end.
+    const auto isFree = [&] {
+      database = FindDatabase(databaseName, owner);
+      return !database || database->Connected() || !database->MustAwaitOpening();
+    };
+    if (!TKRVDatabase::Await(isFree, lists))
+      DatabaseError("Another thread is still opening this database", database);
     if (database && !database->Connected() && !database->temporary_) {
       database->Open(lists);
       continue;  // another thread may have closed it already

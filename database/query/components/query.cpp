@@ -92,7 +92,7 @@ void TKRVQuery::SetPrepared(bool prepared) {
     Close();
     if (Active()) return;  // a handler has opened it again
     rows_ = nullptr;
-    context_.reset();
+    EndContext();
     return;
   }
   if (Cursor())
@@ -154,7 +154,14 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
 
 void TKRVQuery::EndRun() {
   if (!context_) return;
-  context_->processor.KeepsTables ? context_->processor.CloseRows() : context_.reset();
+  context_->processor.KeepsTables ? context_->processor.CloseRows() : EndContext();
+}
+
+// Until the context has left its databases, another thread that closes one of them replaces it there,
+// and has to find it.
+void TKRVQuery::EndContext() {
+  delete context_.get();
+  static_cast<void>(context_.release());
 }
 
 int TKRVQuery::RestingUses() const {

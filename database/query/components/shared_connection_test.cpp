@@ -45,9 +45,9 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
   void TearDown() override { database.Close(); }
 
   void Name(TKRVDatabase& named) const {
-    named.SetDatabaseName("Shared");
-    named.SetDatabaseFileName(file.path);
     named.MultiUser = GetParam();
+    named.SetDatabaseFileName(file.path);
+    named.SetDatabaseName("Shared");  // from now on, other threads may find it
   }
   std::unique_ptr<TKRVDatabase> OpenShared(bool keeps = true, TComponent* owner = nullptr) const {
     auto component = std::make_unique<TKRVDatabase>(owner);
@@ -402,6 +402,68 @@ TEST_P(SharedConnectionTest, ServesComponentsOfThreadsThatComeAndGo) {
     });
   threads.clear();
   EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), kThreads * kRequests);
+}
+
+// A thread without a component of its own finds one, and waits while another thread opens its file.
+TEST_P(SharedConnectionTest, MayEndWhileAThreadWaitsForIt) {
+  const TestFile locked;
+  TKRVDatabase opening;
+  auto ending = std::make_unique<TKRVDatabase>();
+  for (TKRVDatabase* const each : {&opening, ending.get()}) {
+    each->SetDatabaseName(each == &opening ? "Opening" : "Ending");
+    each->SetDatabaseFileName(locked.path);
+    each->MultiUser = GetParam();
+  }
+  opening.Settings.Password.Text = "secret";
+  opening.CreateDatabase();
+  opening.Settings.Password.Text.clear();
+  std::thread waiting;
+  opening.OnPassword = [&](TKRVDatabase&, bool& retry) {
+    waiting = std::thread([] {
+      TKRVTable table;
+      table.SetDatabaseName("Ending");
+      table.SetTableName("t");
+      EXPECT_THROW(table.Open(), EDatabaseMissing);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    ending.reset();
+    opening.Settings.Password.Text = "secret";
+    retry = true;
+  };
+  opening.Open();
+  waiting.join();
+}
+
+TEST_P(SharedConnectionTest, GetsRowsOfOtherDatabasesThoughItsComponentsComeAndGo) {
+  database.Close();
+  database.SetDatabaseName("");
+  const TestFile other;
+  TKRVDatabase source;
+  source.SetDatabaseName("Source");
+  source.SetDatabaseFileName(other.path);
+  source.CreateDatabase();
+  source.Open();
+  TKRVQuery query;
+  query.SetDatabaseName("Source");
+  query.SetSQL("CREATE TABLE s (v INTEGER); INSERT INTO s VALUES (1)");
+  query.ExecSQL();
+  std::atomic<bool> isDone = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i)
+    threads.emplace_back([&] {
+      while (!isDone) OpenShared();
+    });
+  for (int i = 0; i < 150; ++i) {
+    query.SetSQL("SELECT * INTO Shared.copy" + std::to_string(i) + " FROM s");
+    try {
+      query.ExecSQL();
+    } catch (const EDatabaseMissing&) {
+      // There is no component at the moment.
+    } catch (const std::exception& error) {
+      ADD_FAILURE() << error.what();
+    }
+  }
+  isDone = true;
 }
 
 TEST_P(SharedConnectionTest, StaysUntilItsLastComponentCloses) {

@@ -176,6 +176,8 @@ class TKRVDatabase : public TComponent {
     LeavesThemToOthers  // the component itself ends
   };
 
+  static bool Await(const std::function<bool()>& isDone,
+                    std::unique_lock<std::recursive_mutex>& lists);
   void CheckDatabaseName() const;
   void CheckClosed() const;
   void CheckActive() const;

@@ -125,6 +125,7 @@ class TKRVQuery : public TKRVDataSet {
 
   void Prepare();
   void EndRun();
+  void EndContext();
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
 
