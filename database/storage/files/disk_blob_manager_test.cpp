@@ -389,6 +389,25 @@ TEST(SharedLentBlobs, LeaveTheirRoomToWhoeverOpensTheFileAlone) {
   EXPECT_EQ(next.Write('b').Page, value.Page);
 }
 
+// Such locks cover other pages, too (lent_page_locks.h). A program that knows a record there must see that it is gone.
+TEST(SharedLentBlobs, DoNotKeepRecordsThatLieBetweenThem) {
+  const TestFile name;
+  TKRVDiskPageManager::CreateDatabaseFile(name.path, {.Text = "secret"}, 8, 4096);
+  Program writer(name), reader(name);
+  const int32_t page = writer.pages->AddPage(Program::kUser, PageType::Records).PageNo();
+  writer.pages->ApplyChanges(Program::kUser);
+  TKRVDatabaseFile file;
+  file.OpenFile(name.path, TKRVDatabaseFile::Access::Read, TKRVDatabaseFile::Others::ReadWrite);
+  TKRVLentPageLocks locks(file);
+  const TKRVPageRun around{0, 1000};
+  ASSERT_TRUE(locks.Lock({&around, 1}));
+  writer.pages->RemovePage(Program::kUser, page);
+  writer.pages->ApplyChanges(Program::kUser);
+  std::array<std::byte, PageHeader::kSize> header;
+  reader.pages->ReadPagePart(page, 0, header);
+  EXPECT_FALSE(PageHeader::IsInUse(header.data()));
+}
+
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {
   const TestFile file;
   TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);

@@ -100,7 +100,12 @@ bool TKRVDiskPageManager::FreeGivenUpPages() {
 void TKRVDiskPageManager::NoteLentPages(TKRVSessionID session) {
   if (exclusive_) return;
   if (!commit_.IsAnyPending()) lentRemoved_.clear();
-  const std::vector<int32_t> found = lentPageLocks_.FindAmong(GetPendingCommit(session).removed);
+  std::vector<int32_t> found = lentPageLocks_.FindAmong(GetPendingCommit(session).removed);
+  // Pages of other kinds are locked only because they lie between those of values. Others must see at once that they
+  // are gone, with their records.
+  std::erase_if(found, [this](int32_t pageNo) {
+    return PageHeader::ReadType(ReadStoredHeader(pageNo).data()) != PageType::Blobs;
+  });
   std::vector<int32_t> all;
   std::ranges::set_union(lentRemoved_, found, std::back_inserter(all));
   lentRemoved_ = std::move(all);
