@@ -301,7 +301,7 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
 
   auto lent = reader->Lend(a), lentToOther = other->Lend(a), lentToWriter = writer->Lend(b);
   {
-    const FileSizeLimit limit(Program::kSize / 2);
+    const FileSizeLimit limit(DatabaseLayout::kFirstPage + rlim_t{4096} * pageCount);
     EXPECT_EQ(ErrorOf([&] { writer->Delete(a); }), 0) << "that needs no room";
   }
   EXPECT_EQ(ContentOf(*lent), first);
@@ -406,6 +406,33 @@ TEST(SharedLentBlobs, DoNotKeepRecordsThatLieBetweenThem) {
   std::array<std::byte, PageHeader::kSize> header;
   reader.pages->ReadPagePart(page, 0, header);
   EXPECT_FALSE(PageHeader::IsInUse(header.data()));
+}
+
+// When the power goes, the disk may have what was stored there, but the list of page uses as it was before.
+TEST(SharedLentBlobs, LeaveTheirRoomToWhatWasStoredThereSinceAlsoAfterALossOfPower) {
+  const TestFile file;
+  TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);
+  TKRVBlobReference value;
+  {
+    Program writer(file), reader(file);
+    writer.blobs->CreateBlobStorage(Program::kUser);
+    value = writer.Write('a');
+    auto lent = reader.Lend(value);
+    writer.Delete(value);
+    std::array<std::byte, 4> number;
+    writer.pages->ReadPagePart(0, 30, number);
+    const auto listPage = Load<int32_t>(number.data());
+    std::vector<std::byte> list(writer.pages->PageSize());
+    writer.pages->ReadPagePart(listPage, 0, list);
+    lent.reset();
+    writer.pages->FreeLostPages();
+    EXPECT_EQ(writer.Write('b'), value) << "it takes the room";
+    writer.pages->WritePagePart(listPage, 0, list);
+  }
+  Program next(file);
+  next.pages->FreeLostPages();
+  EXPECT_NE(next.Write('c').Page, value.Page);
+  EXPECT_TRUE(ContentOf(*next.Lend(value)) == std::string(Program::kSize, 'b'));
 }
 
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {

@@ -11,7 +11,8 @@
 //       21     1  0
 //       22     4  owner table
 //       26     4  -1
-//       30    10  0
+//       30     1  1 when a commit has given the page up while results read it (page_uses.cpp)
+//       31     9  0
 
 #include "page_header.h"
 

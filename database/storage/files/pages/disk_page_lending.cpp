@@ -83,6 +83,14 @@ bool TKRVDiskPageManager::FreeGivenUpPages() {
   std::erase_if(pages, [&](int32_t pageNo) { return std::ranges::binary_search(lent, pageNo); });
   pages.resize(std::min(pages.size(), kMost));
   if (pages.empty()) return false;
+  const bool mayBeMore = pages.size() == kMost;
+  // After a loss of power, the list may be older than what was stored in a page since: that stays.
+  std::erase_if(pages, [&](int32_t pageNo) {
+    if (freeSpace_.IsPageUsed(pageNo) && PageHeader::IsGivenUp(ReadStoredHeader(pageNo).data()))
+      return false;
+    freeSpace_.SetUse(pageNo, PageUse::Lasting);
+    return true;
+  });
   // The list says "taken" until the maps have the pages as free. So if another process takes one before the list is
   // updated, it is listed correctly.
   for (const int32_t pageNo : pages) {
@@ -92,7 +100,7 @@ bool TKRVDiskPageManager::FreeGivenUpPages() {
   freeSpace_.WriteLists();
   for (const int32_t pageNo : pages) freeSpace_.FreePage(pageNo);
   use.Finish();
-  return pages.size() == kMost;
+  return mayBeMore;
 }
 
 // Finds the lent pages that the commit of a session gives up. Nobody can lend more of them now: the tables are locked.

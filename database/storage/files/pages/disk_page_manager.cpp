@@ -492,8 +492,10 @@ void TKRVDiskPageManager::ReturnReservedPages() {
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   HeaderUse use(*this, errors::CommitStateLocked);
   if (commit_.IsLeftByOthers()) return;
-  if (std::ranges::binary_search(lentRemoved_, pageNo))
+  if (std::ranges::binary_search(lentRemoved_, pageNo)) {
+    WritePagePart(pageNo, PageHeader::kGivenUpOffset, std::array{std::byte{1}});
     return freeSpace_.SetUse(pageNo, PageUse::GivenUp);
+  }
   WriteFreed(pageNo);
   freeSpace_.FreePage(pageNo);
   use.Finish();

@@ -18,9 +18,10 @@
 //   that (commit_journal.h).
 // - After a loss of power, or beside an older version, which doesn't know the list, a page that counts as taken may
 //   belong to a table. Its header says so, and it stays: FreeLostPages.
-// - After a loss of power, a page that counts as given up may belong to a value, too: the disk has the list, but not the
-//   deletion, or not what was stored there since. As after any commit that wasn't flushed, such a value can be read
-//   until its room is used anew.
+// - After a loss of power, the list may be older than what was stored in a page that counts as given up. So the header of
+//   the page says that it was given up, too, until something is stored there. Without that, the page stays.
+// - The disk may also have both, but not the deletion of the value. As after any commit that wasn't flushed, such a value
+//   can be read until its room is used anew.
 // - What is lost with the list itself is room, never data.
 
 #include <algorithm>

@@ -72,6 +72,12 @@ struct PageHeader {
     std::memcpy(bytes + 22, &table, sizeof table);
   }
 
+  // Whether a commit has given the page of a value up while results read it, and nothing was stored there since.
+  static constexpr size_t kGivenUpOffset = 30;
+  static bool IsGivenUp(const std::byte* bytes) {
+    return ReadType(bytes) == PageType::Blobs && bytes[kGivenUpOffset] != std::byte{0};
+  }
+
   // Whether the header marks the page as used. False for a page that was never written, and for a freed one.
   static bool IsInUse(const std::byte* bytes) {
     return std::memcmp(bytes, kSignature, sizeof kSignature) == 0 &&
