@@ -475,7 +475,7 @@ void TKRVDiskPageManager::FreeLostPages() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
   for (const int32_t pageNo : freeSpace_.FindPages(PageUse::Taken)) {
-    if (PageHeader::IsInUse(ReadStoredHeader(pageNo).data()))
+    if (freeSpace_.IsPageUsed(pageNo) && PageHeader::IsInUse(ReadStoredHeader(pageNo).data()))
       freeSpace_.SetUse(pageNo, PageUse::Lasting);
     else
       freeSpace_.FreePage(pageNo);

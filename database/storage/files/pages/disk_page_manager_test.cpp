@@ -392,10 +392,20 @@ TEST(DiskPageManager, GivesPagesBackThatAKilledProgramHadTakenButNoneThatIsInUse
   while (committed[list + 8] != kPageUses) list += 4096;
   committed.replace(list, 4096, inTransaction, list, 4096);
   std::ofstream(left.path, std::ios::binary) << committed;
+  {
+    const Manager next = Open(left, {.multiUser = true});
+    next->FreeLostPages();
+    EXPECT_NE(AddPage(*next, 'c', kFirst), page);
+    EXPECT_EQ(ContentOf(*next, page), 'b');
+  }
+
+  // The disk may lack pages that are on the list, too.
+  for (int i = 0; i < 100; ++i) AddPage(*manager, 'd', kFirst);
+  std::string shorter = inTransaction;
+  shorter.replace(list, 4096, ContentOf(file), list, 4096);
+  std::ofstream(left.path, std::ios::binary) << shorter;
   const Manager next = Open(left, {.multiUser = true});
-  next->FreeLostPages();
-  EXPECT_NE(AddPage(*next, 'c', kFirst), page);
-  EXPECT_EQ(ContentOf(*next, page), 'b');
+  EXPECT_EQ(ErrorOf([&] { next->FreeLostPages(); }), 0);
 }
 
 // The locks must be few: the system searches all of them with each lock that anybody takes.
