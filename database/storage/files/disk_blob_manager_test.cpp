@@ -435,6 +435,41 @@ TEST(SharedLentBlobs, LeaveTheirRoomToWhatWasStoredThereSinceAlsoAfterALossOfPow
   EXPECT_TRUE(ContentOf(*next.Lend(value)) == std::string(Program::kSize, 'b'));
 }
 
+// A program may be killed when it has freed pages, and before their list says so.
+TEST(SharedLentBlobs, AreListedInPagesThatStayWhateverOlderListsSay) {
+  const TestFile file;
+  TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 256);
+  TKRVBlobReference value;
+  {
+    Program writer(file);
+    writer.blobs->CreateBlobStorage(Program::kUser);
+    std::vector<int32_t> before;
+    for (int i = 0; i < 9; ++i)
+      before.push_back(writer.pages->AddPage(Program::kUser, PageType::Blobs).PageNo());
+    value = writer.Write('a');  // so large that several lists describe its pages
+    for (const int32_t page : before) writer.pages->RemovePage(Program::kUser, page);
+    writer.pages->ApplyChanges(Program::kUser);
+  }
+  {
+    Program writer(file), reader(file);
+    for (int i = 0; i < 9; ++i) writer.pages->AddPage(Program::kUser, PageType::Blobs);
+    std::array<std::byte, 4> number;
+    writer.pages->ReadPagePart(0, 30, number);
+    std::vector<std::byte> list(writer.pages->PageSize());
+    writer.pages->ReadPagePart(Load<int32_t>(number.data()), 0, list);
+    writer.pages->CancelChanges(Program::kUser);
+    writer.pages->WritePagePart(Load<int32_t>(number.data()), 0, list);
+    const auto lent = reader.Lend(value);
+    writer.Delete(value);
+  }
+  Program next(file);
+  next.pages->FreeLostPages();
+  next.pages->TruncateFreeTail();
+  EXPECT_LT(next.pages->GetPageCount(), 20);
+  value = next.Write('b');
+  EXPECT_TRUE(ContentOf(*next.Lend(value)) == std::string(Program::kSize, 'b'));
+}
+
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {
   const TestFile file;
   TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);

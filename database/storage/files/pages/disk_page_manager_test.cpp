@@ -408,6 +408,21 @@ TEST(DiskPageManager, GivesPagesBackThatAKilledProgramHadTakenButNoneThatIsInUse
   EXPECT_EQ(ErrorOf([&] { next->FreeLostPages(); }), 0);
 }
 
+// A loss of power may leave lists of page uses so. Closing the file would never end, and keep all others out.
+TEST(DiskPageManager, ClosesAFileWhoseListsFormACircle) {
+  const TestFile file;
+  Create(file);
+  Manager manager = Open(file, {.multiUser = true});
+  for (const char content : {'a', 'b'}) AddPage(*manager, content, kFirst);  // around the list
+  manager->ApplyChanges(kFirst);
+  constexpr size_t kNextPage = 10, kFirstList = 30;
+  std::array<std::byte, 4> list;
+  manager->ReadPagePart(0, kFirstList, list);
+  manager->WritePagePart(Load<int32_t>(list.data()), kNextPage, list);
+  manager.reset();
+  EXPECT_EQ(ContentOf(*Open(file, {.multiUser = true}), 2), 'a');
+}
+
 // The locks must be few: the system searches all of them with each lock that anybody takes.
 TEST(LentPageLocks, AreFewWhereverThePagesLie) {
   const TestFile name;

@@ -55,8 +55,8 @@ TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() 
                            FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged).page.Buffer + kFirstList)
                      : PageHeader::ReadNextPage(lists_.back().page.Buffer);
   const auto isKnown = [=](const Map& list) { return list.page.PageNo == pageNo; };
-  if (pageNo <= 0 || pageNo > header_.lastUsedPage || std::ranges::any_of(lists_, isKnown))
-    return nullptr;
+  // After a loss of power, the links may form a circle. FreeEmptyLists ends there, as it has freed that page.
+  if (pageNo <= 0 || !IsPageUsed(pageNo) || std::ranges::any_of(lists_, isKnown)) return nullptr;
   Map list;
   list.page.PageNo = pageNo;
   manager_.ReadMapPage(list.page);
@@ -88,6 +88,7 @@ void TKRVDatabaseFreeSpaceManager::MakeList(int32_t pageNo) {
   } catch (const EKRVDiskFull&) {
     return;
   }
+  SetUse(list.page.PageNo, Use::Lasting);  // a program that was killed may have left it as "taken"
   manager_.InitPage(list.page, PageType::PageUses);
   list.changed = true;
   Map& map = FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged);
