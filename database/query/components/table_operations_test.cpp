@@ -178,6 +178,25 @@ TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {
   table.Open();
   EXPECT_EQ(table.FieldByName("Notes22").AsString(), "tall");
   EXPECT_TRUE(table.FindField("Remarks"));
+  table.Close();
+
+  // Others rename a column that is in the program's own list.
+  TKRVAdvFieldDefs byHand, ofTwoReadings;
+  for (const TKRVAdvFieldDef& field : table.RestructureFieldDefs) {
+    byHand.AddFieldDef(field.Name, field.Declared, field.Length);
+    ofTwoReadings.Add(field);
+  }
+  table.RenameField("Notes22", "Stature");
+  table.UpdateDefs();
+  ofTwoReadings.Delete("Remarks");
+  ofTwoReadings.Add(*table.RestructureFieldDefs.FindByName("Remarks"));
+  table.RestructureFieldDefs = ofTwoReadings;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.RenameField("Notes22", "Stature");
+  table.RestructureFieldDefs = byHand;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.Open();
+  EXPECT_EQ(table.FieldByName("Stature").AsString(), "tall");
 }
 
 // Headers of spreadsheets have such names.

@@ -110,7 +110,9 @@ class ChangedStructure {
     };
     if (hasSameIDs_)
       match([&](const auto& field) {
-        return field.Reading.get() == read_ ? now_.Fields.IndexOfObjectID(field.ObjectID) : kNew;
+        return field.Reading && field.Reading->Opening == read_->Opening
+                   ? now_.Fields.IndexOfObjectID(field.ObjectID)
+                   : kNew;
       });
     match([&](const auto& field) {
       const TKRVAdvFieldDef* const read = AsRead(field);
@@ -140,8 +142,11 @@ class ChangedStructure {
 
   bool HasSeen(const TKRVAdvFieldDef& column) const {
     if (!read_) return false;
-    const TKRVAdvFieldDefs& seen = read_->Structure.Fields;
-    return hasSameIDs_ ? seen.FindByObjectID(column.ObjectID) : seen.FindByName(column.Name);
+    const TKRVAdvFieldDefs& fields = read_->Structure.Fields;
+    const TKRVAdvFieldDef* const seen =
+        hasSameIDs_ ? fields.FindByObjectID(column.ObjectID) : fields.FindByName(column.Name);
+    // An own list may mean a column by its old name that others have renamed since.
+    return seen && (read_ == wanted_.ReadAs.get() || EqualIgnoringCase(seen->Name, column.Name));
   }
 
   TKRVAdvFieldDefs MakeFields() {
