@@ -246,8 +246,8 @@ SystemError AddOperations(const std::vector<Operation>& added) {
   return file.Write();
 }
 
-// Forgets the notes of files for which nothing waits any more.
-void RemoveOldNotes() {
+// Forgets the notes of files for which nothing waits any more, and renews the others.
+void RenewNotes() {
   const std::vector<platform::RegistryValue> notes = MachineRegistry().Values(kNotesKey);
   if (notes.empty()) return EndStamps();
   std::set<std::string, platform::LessIgnoringCase> waiting;
@@ -259,7 +259,12 @@ void RemoveOldNotes() {
   else
     for (const platform::RegistryValue& note : notes)
       if (!waiting.contains(note.name)) MachineRegistry().DeleteValue(kNotesKey, note.name);
-  if (!Failed(CommitRegistry()) && waiting.empty()) EndStamps();
+  if (Failed(CommitRegistry())) return;
+  // The files that still wait get new stamps, so that HasStamp also notices when a backup from before is put back.
+  EndStamps();
+  for (const std::string& path : waiting)
+    if (IsNoted(path)) Note(path, path);
+  CommitRegistry();
 }
 
 }  // namespace
@@ -360,7 +365,7 @@ void ApplyRestartOperations() {
       if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = operation.finished;
     }
   });
-  RemoveOldNotes();
+  RenewNotes();
 }
 
 }  // namespace dorwin

@@ -160,6 +160,9 @@ TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
       {"moved behind a link", "cp -a $R $R.real && rm -r $R && ln -s $R.real $R"},
       {"restored by tar", "tar cf $R.tar -C $R . && ! $SETUP none && tar xf $R.tar -C $R"},
       {"restored by cp", "cp -a $R $R.copy && ! $SETUP none && cp -a $R.copy/. $R"},
+      {"restored by cp while another file still waits",
+       "cp -a $R $R.copy && ! flock -s $R/C/Prog*/DUVOKEY/Bin/RaVeDiv.exe $SETUP none &&"
+       " cp -a $R.copy/. $R"},
       {"moved by a zip with even seconds",
        "cp -a $R $R.copy && cd $R.copy && find C -type f | while read -r file; do"
        " touch -d @$((($(stat -c %Y \"$file\") + 1) / 2 * 2)) \"$file\"; done; rm -r $R; mv "
