@@ -132,7 +132,8 @@ TEST(RunRowIndex, LargeClipsWithManyEdgesAreSoonKeptAsBytes) {
   for (int16_t x = 0; x <= 3000; x = static_cast<int16_t>(x + 10))
     stripes.push_back({x, 100, static_cast<uint8_t>(x % 20 || x == 3000 ? 0 : 255)});
   EXPECT_GT(BytesKeptFor(3, stripes), 8'000'000u);
-  EXPECT_GT(BytesKeptFor(3, stripes, 4), 32'000'000u);
+  EXPECT_GT(BytesKeptFor(3, stripes, 9), 72'000'000u)
+      << "each of many clips, such as those of a program's pages";
   for (CoverageEntry& stripe : stripes) stripe.after = 0;
   EXPECT_GT(BytesKeptFor(1, stripes), 8'000'000u) << "lines thinner than a pixel";
 }

@@ -155,14 +155,14 @@ size_t RunRowIndex::BandRowBytes() const {
 }
 
 const uint8_t* RunRowIndex::CoverageOf(int band) {
-  constexpr size_t kMostBytes = 0x4000000;  // for seven nested clips of a page at 300 dots per inch
+  constexpr size_t kMostBytes = 0x4000000;  // enough for an A4 page at 600 dots per inch
   const Rect16& bounds = run_.bounds;
   if (bands_.empty())
     bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
   auto& [coverage, bytesPaid] = bands_[static_cast<size_t>(band)];
   if (coverage) return coverage.get();
   const size_t bytes = kBandRows * BandRowBytes();
-  if (bytesPaid < bytes || bytesOfAll_ + bytes > kMostBytes) return nullptr;
+  if (bytesPaid < bytes || bytes_ + bytes > kMostBytes) return nullptr;
   ByteBlock made = NewByteBlock(bytes);
   std::memset(made.get(), 255, bytes);
   const int top = bounds.top + band * kBandRows;
@@ -170,7 +170,6 @@ const uint8_t* RunRowIndex::CoverageOf(int band) {
                     static_cast<int16_t>(std::min<int>(top + kBandRows, bounds.bottom))};
   NarrowInPlace(rows, {made.get(), BandRowBytes()});
   bytes_ += bytes;
-  bytesOfAll_ += bytes;
   coverage = std::move(made);
   return coverage.get();
 }

@@ -15,7 +15,6 @@ class RunRowIndex : public Allocated {
   // from the top down.
   explicit RunRowIndex(const Run& run) : run_(run) {}
   RunRowIndex(const RunRowIndex&) = delete;
-  ~RunRowIndex() { bytesOfAll_ -= bytes_; }
 
   const Run& GetRun() const { return run_; }
 
@@ -48,8 +47,7 @@ class RunRowIndex : public Allocated {
   void FindInner(int bottom);
   size_t NarrowInPlace(const Rect16& area,
                        Pixels<uint8_t> coverage);  // returns how many spans or entries it read
-  // The bytes of a band. Null while the band hasn't paid off yet, or when the bands of all indices have reached their
-  // limit.
+  // The bytes of a band. Null while the band hasn't paid off yet, or when all bands have reached their limit.
   const uint8_t* CoverageOf(int band);
   size_t BandRowBytes() const;
 
@@ -58,8 +56,7 @@ class RunRowIndex : public Allocated {
   Vector<RunSpan> inner_;      // of each row the widest stretch that is wholly inside
   bool hasMoreInner_ = false;  // some of these rows have several
   Vector<Band> bands_;
-  size_t bytes_ = 0;                     // of the bands that are made
-  static inline size_t bytesOfAll_ = 0;  // of those of all indices: clips may be nested deeply
+  size_t bytes_ = 0;  // of the bands that are made
 };
 
 RunRef RunIntersect(RunRowIndex& index, const Run& other);
