@@ -231,21 +231,18 @@ bool TKRVAOTable::IsFixedByCondition(size_t field) const {
 TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
                                              const TColumnOrder& order) const {
   TIndexFit fit{&index};
-  size_t followed = 0;  // columns of the order
   for (const TKRVIndexColumn& column : index.Columns) {
     const int field = table_->Cursor.TableFieldDefs.IndexOfName(column.Name);
     if (field < 0 || column.CaseInsensitive || column.HasOlderOrder) break;
-    if (followed < order.size() && order[followed].first == static_cast<size_t>(field)) {
-      const bool isBackwards = column.Descending != order[followed].second;
-      if (followed > 0 && isBackwards != fit.IsBackwards) break;
+    if (fit.Ordered < order.size() && order[fit.Ordered].first == static_cast<size_t>(field)) {
+      const bool isBackwards = column.Descending != order[fit.Ordered].second;
+      if (fit.Ordered > 0 && isBackwards != fit.IsBackwards) break;
       fit.IsBackwards = isBackwards;
-      ++followed;
-      if (!fit.HasAmount) ++fit.Ordered;
+      ++fit.Ordered;
     } else if (!IsFixedByCondition(static_cast<size_t>(field))) {
       break;
     }
     ++fit.Used;
-    fit.HasAmount |= table_->Cursor.TableFieldDefs[field].Type == BaseType::Currency;
   }
   return fit;
 }
@@ -265,6 +262,19 @@ TKRVAOTable::TIndexFit TKRVAOTable::FindIndex(const TColumnOrder& order,
   return best;
 }
 
+TReadingOrder TKRVAOTable::OrderOf(const TIndexFit& fit, int64_t wanted) const {
+  TReadingOrder order = {fit.Index->Name, fit.IsBackwards, {}, {}, wanted};
+  bool isBehindAmount = false;
+  for (const TKRVIndexColumn& column : std::span(fit.Index->Columns).first(fit.Used)) {
+    const TKRVColumn& field = FindField({}, column.Name)->Column;
+    order.Columns.emplace_back(*this, field, column.Descending != fit.IsBackwards);
+    isBehindAmount |=
+        &column != &fit.Index->Columns[fit.Used - 1] && field.Type == BaseType::Currency;
+  }
+  if (!isBehindAmount) order.Columns.clear();
+  return order;
+}
+
 size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   if (order.empty()) order_.Wanted = wanted;
   const TIndexFit fit = FindIndex(order, true);
@@ -273,15 +283,16 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
     wantedInOrder_ = static_cast<size_t>(wanted);
     return 0;
   }
-  order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
-  if ((fit.Index->Unique || fit.Index->Primary) && !fit.HasAmount) return order.size();
-  if (fit.IsBackwards) {
-    for (const TKRVIndexColumn& column : fit.Index->Columns) {
-      const TKRVColumn& field = FindField({}, column.Name)->Column;
-      order_.Keys.emplace_back(*this, field);
-      if (field.Type == BaseType::Currency) break;
-    }
+  order_ = OrderOf(fit, wanted);
+  std::vector<TSortColumn> keys;
+  bool isUnique = fit.Index->Unique || fit.Index->Primary;
+  for (const TKRVIndexColumn& column : fit.Index->Columns) {
+    const TKRVColumn& field = FindField({}, column.Name)->Column;
+    keys.emplace_back(*this, field);
+    isUnique &= field.Type != BaseType::Currency;  // it may have 3.3 and 3.3000000000000003
   }
+  if (isUnique) return order.size();
+  if (fit.IsBackwards) order_.Keys = std::move(keys);
   return fit.Ordered;
 }
 
@@ -299,7 +310,7 @@ TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
   TEnd& end = ends_.emplace_back(TEnd{column, highest});
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return end;
-  end.Order = {fit.Index->Name, fit.IsBackwards, {}, 1};
+  end.Order = OrderOf(fit, 1);
   end.IsRange = std::ranges::all_of(scanCondition_.Own.GetConditions(), [&](TKRVExprNode* node) {
     return std::ranges::all_of(TKRVExpression::ListOwnColumns(*node), [&](const auto& own) {
       const auto used = std::span(fit.Index->Columns).first(fit.Used);

@@ -1,6 +1,7 @@
 #include "table_reader.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace krv {
 
@@ -12,14 +13,15 @@ void TTableReader::Start(const TReadingOrder& order, TKRVBaseExpression& conditi
   cursor_.WantedRecords = order.Wanted;
   cursor_.Needed = order.Needed;
   order.IsBackwards ? cursor_.SetToEnd() : cursor_.SetToBegin();
-  next_ = count_ = 0;
+  next_ = count_ = ahead_ = 0;
   batchSize_ = 1;
   phase_ = Phase::Start;
 }
 
-size_t TTableReader::Read(size_t count, bool forward) {
-  records_.resize(std::max(records_.size(), count * cursor_.RecordSize()));
-  return cursor_.GetNextRecords(records_.data(), count, forward);
+// Puts the records behind the first `behind` ones.
+size_t TTableReader::Read(size_t count, bool forward, size_t behind) {
+  records_.resize(std::max(records_.size(), (behind + count) * cursor_.RecordSize()));
+  return cursor_.GetNextRecords(At(behind), count, forward);
 }
 
 // Batches start small and grow, so that reading only the first row stays cheap.
@@ -35,8 +37,48 @@ void TTableReader::ReadBatch() {
     return ReadKeysBackwards();
   }
   constexpr size_t kMost = 256;
-  count_ = Read(batchSize_, !order_->IsBackwards);
+  if (ahead_ > 0) std::memmove(At(0), At(count_), ahead_ * cursor_.RecordSize());
+  count_ = ahead_ + Read(batchSize_, !order_->IsBackwards, ahead_);
+  ahead_ = 0;
+  SortBehindAmounts(!order_->IsBackwards);
   batchSize_ = std::min(batchSize_ * 4, kMost);
+}
+
+int TTableReader::Compare(size_t a, size_t b, std::span<const TSortColumn> columns) const {
+  const std::byte *const left = At(a), *const right = At(b);
+  return CompareRows(&left, columns, &right, columns);
+}
+
+// Sorts the batch by the index's columns, where rounding errors of amounts have upset their order. If the last record has
+// such an amount, reads all that have the same one, and returns true.
+bool TTableReader::SortBehindAmounts(bool forward) {
+  const std::span<const TSortColumn> columns = order_->Columns;
+  if (columns.empty() || count_ == 0) return false;
+  const size_t last = count_ - 1;
+  const size_t inOrder = cursor_.CountColumnsInOrder(At(last), columns.size());
+  const bool hasErrors = inOrder < columns.size();
+  while (hasErrors && ahead_ == 0) {
+    constexpr size_t kAtOnce = 256;
+    ahead_ = Read(kAtOnce, forward, count_);
+    if (ahead_ == 0) break;
+    for (; ahead_ > 0 && Compare(last, count_, columns.first(inOrder)) == 0; --ahead_) ++count_;
+  }
+
+  size_t sorted = 1;
+  while (sorted < count_ && Compare(sorted - 1, sorted, columns) <= 0) ++sorted;
+  if (sorted == count_) return hasErrors;
+  std::vector<const std::byte*> order;
+  for (size_t i = 0; i < count_ + ahead_; ++i) order.push_back(At(i));
+  std::ranges::stable_sort(std::span(order).first(count_),
+                           [&](const std::byte* a, const std::byte* b) {
+                             return CompareRows(&a, columns, &b, columns) < 0;
+                           });
+  std::vector<std::byte> records;
+  records.reserve(order.size() * cursor_.RecordSize());
+  for (const std::byte* record : order)
+    records.insert(records.end(), record, record + cursor_.RecordSize());
+  records_ = std::move(records);
+  return hasErrors;
 }
 
 size_t TTableReader::FindFirstWithKeyOf(size_t number) {
@@ -55,20 +97,19 @@ void TTableReader::ReadKeysBackwards() {
   count_ = phase_ == Phase::InLongRun ? Read(batchSize_, true) : 0;
   if (count_ > 0 || phase_ == Phase::Done) return;
 
-  const auto columns = static_cast<int32_t>(order_->Keys.size());
-  if (phase_ != Phase::Start)
-    cursor_.SetRange({}, {.Key = lastKey_.data(), .Exclusive = true, .FieldCount = columns});
+  if (phase_ != Phase::Start) cursor_.SetRange({}, {.Key = lastKey_.data(), .Exclusive = true});
   cursor_.SetToEnd();
   count_ = Read(batchSize_, false);
   phase_ = count_ < batchSize_ ? Phase::Done : Phase::BetweenKeys;
+  const bool isWhole = SortBehindAmounts(false);
+  ahead_ = 0;  // read again, in the next range
   if (phase_ != Phase::Done) {
-    count_ = FindFirstWithKeyOf(count_ - 1);  // the last run may go on
+    if (!isWhole) count_ = FindFirstWithKeyOf(count_ - 1);  // the last run may go on
     const std::byte* const last = At(count_ > 0 ? count_ - 1 : 0);
     lastKey_.assign(last, last + size);
     if (count_ == 0) {
       phase_ = Phase::InLongRun;
-      const TKRVRangeBound run = {.Key = lastKey_.data(), .FieldCount = columns};
-      cursor_.SetRange(run, run);
+      cursor_.SetRange({.Key = lastKey_.data()}, {.Key = lastKey_.data()});
       cursor_.SetToBegin();
       return ReadKeysBackwards();
     }

@@ -146,6 +146,24 @@ TEST_F(SqlValues, JoinsTestWhatMayFailLast) {
   });
 }
 
+// A row that fails shows which are read.
+TEST_F(SqlValues, TheFirstOfManyEqualAmountsAreFoundAtOnce) {
+  std::string script =
+      "CREATE TABLE bills (id INTEGER, due MONEY, v VARCHAR(9), INDEX i (due, id));";
+  for (int id = 1; id < 100; ++id)
+    script += "INSERT INTO bills VALUES (" + std::to_string(id) +
+              (id == 50 ? ", 0, 'red');" : ", 0, '7');");
+  RunSQL(script);
+  Check({
+      {"SELECT TOP 2 due, id FROM bills WHERE CAST(v AS INTEGER) = 7 ORDER BY due, id", "0|1; 0|2"},
+      {"SELECT TOP 2 due, id FROM bills WHERE CAST(v AS INTEGER) = 7 ORDER BY due DESC, id DESC",
+       "0|99; 0|98"},
+      {"SELECT TOP 2 id FROM bills WHERE due = 0 AND CAST(v AS INTEGER) = 7 ORDER BY id DESC",
+       "99; 98"},
+      {"SELECT MAX(id) FROM bills WHERE due = 0 AND CAST(v AS INTEGER) = 7", "99"},
+  });
+}
+
 TEST_F(SqlValues, TimesOfProgramsAreThoseOfColumns) {
   AddParameter("t").SetAsDateTime({0.5});  // a date-time number without a day
   Check({
@@ -625,6 +643,7 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
             "SELECT COUNT(*) FROM T WHERE a < $", "SELECT COUNT(*) FROM T WHERE b <= $",
             "SELECT id FROM T WHERE b IN ($, 0) AND id < 200 ORDER BY id",
             "SELECT id FROM T WHERE b = $ AND id > 150 ORDER BY id",
+            "SELECT MIN(id) FROM T WHERE b = $", "SELECT MAX(id) FROM T WHERE b = $",
             "SELECT id FROM T WHERE a BETWEEN $ AND $ ORDER BY id"})
         compare(query, cents);
     }
@@ -637,6 +656,7 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
           "SELECT COUNT(*) AS c FROM T GROUP BY a",
           "SELECT id FROM (SELECT TOP 80 b, id FROM T ORDER BY b DESC, id) x",
           "SELECT id FROM (SELECT TOP 220 b, id FROM T ORDER BY b, id DESC) x",
+          "SELECT TOP 9 id FROM T WHERE b = 0 ORDER BY id DESC",
           "SELECT id FROM T WHERE a IN (SELECT b FROM T )"})
       compare(query, 0);
   };

@@ -344,6 +344,9 @@ int64_t TKRVLocalCursor::EstimateRecordCount() {
 std::optional<int64_t> TKRVLocalCursor::CountInIndex() {
   return Table(errors::CursorClosed).CountInIndex(*this);
 }
+size_t TKRVLocalCursor::CountColumnsInOrder(const std::byte* record, size_t columns) {
+  return Table(errors::CursorClosed).CountColumnsInOrder(*this, record, columns);
+}
 int64_t TKRVLocalCursor::GetRecNo() { return Table(errors::CursorClosed).GetRecNo(*this); }
 void TKRVLocalCursor::SetRecNo(int64_t number) {
   Table(errors::CursorClosed).SetRecNo(*this, number);

@@ -493,6 +493,15 @@ std::optional<int64_t> TKRVTableData::CountInIndex(TKRVCursor& cursor) {
                       [&] { return cursor.scan_->CountInIndex(); });
 }
 
+size_t TKRVTableData::CountColumnsInOrder(TKRVCursor& cursor, const std::byte* record,
+                                          size_t columns) {
+  return WhileReading(cursor, errors::SearchTableLocked, [&] {
+    return Indexes->GetIndex(cursor.IndexID())
+        .CutBehindTraces(cursor.Session->SessionID, {TKRVKeyRelation::Equal, record, columns})
+        .Columns;
+  });
+}
+
 int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
   return WhileReading(cursor, errors::ReadRecordTableLocked, [&]() -> int64_t {
     if (cursor.Bof || cursor.Eof) return -1;

@@ -51,13 +51,11 @@ class TKRVAOTable final : public TKRVAOScan {
     size_t Ordered = 0;  // leading columns of the order that it follows
     size_t Used = 0;     // its own leading columns: those, and those that the condition fixes
     bool IsBackwards = false;
-    // One of those columns is MONEY. Older programs may store amounts with rounding errors beside this one, and
-    // records with the same amount aren't in the order of the columns that follow then.
-    bool HasAmount = false;
   };
   TIndexFit FindIndex(const TColumnOrder& order, bool usesAllColumns) const;
   TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;
   bool IsFixedByCondition(size_t field) const;
+  TReadingOrder OrderOf(const TIndexFit& fit, int64_t wanted) const;
 
   // The place of the records with the lowest or highest value of a column.
   struct TEnd {

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -15,9 +16,11 @@ struct TReadingOrder {
   std::string Index;  // empty: storage order
   bool IsBackwards = false;
   // Backwards, records with the same key come last one first. With the index's columns named here
-  // they come in storage order, as a stable sort would leave them. Columns that follow an amount are
-  // left out, since it may have a rounding error.
+  // they come in storage order, as a stable sort would leave them.
   std::vector<TSortColumn> Keys;
+  // The index's columns, if others follow an amount. Older programs store amounts with rounding errors, behind which
+  // an index has another order than these columns. The reader sorts such records.
+  std::vector<TSortColumn> Columns;
   int64_t Wanted = 0;                                // records that will probably be read; 0: all
   const TKRVCursor::NeededFields* Needed = nullptr;  // where any order will do
 };
@@ -37,16 +40,22 @@ class TTableReader {
   }
 
  private:
+  const std::byte* At(size_t number) const {
+    return records_.data() + number * cursor_.RecordSize();
+  }
   std::byte* At(size_t number) { return records_.data() + number * cursor_.RecordSize(); }
-  size_t Read(size_t count, bool forward);
+  size_t Read(size_t count, bool forward, size_t behind = 0);
   void ReadBatch();
   void ReadKeysBackwards();
   size_t FindFirstWithKeyOf(size_t number);
+  int Compare(size_t a, size_t b, std::span<const TSortColumn> columns) const;
+  bool SortBehindAmounts(bool forward);
 
   TKRVLocalCursor& cursor_;
   const TReadingOrder* order_ = nullptr;
   std::vector<std::byte> records_;  // of the batch
   size_t next_ = 0, count_ = 0;
+  size_t ahead_ = 0;  // records behind these, for the next batch
   size_t batchSize_ = 1;
 
   // The state of ReadKeysBackwards.

@@ -287,6 +287,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // CountInIndex returns the exact number if the SQL filter asks for just a range of an index.
   int64_t EstimateRecordCount();
   std::optional<int64_t> CountInIndex();
+  // By how many of the first `columns` of the current index those records are sorted that have the same amounts in
+  // them as this one. Columns behind an amount with rounding errors don't count (TKRVIndexColumn).
+  size_t CountColumnsInOrder(const std::byte* record, size_t columns);
   int64_t GetRecNo();  // from 1; -1 when on no record
   void SetRecNo(int64_t number);
 

@@ -88,6 +88,7 @@ class TKRVTableData {
   int64_t GetRecordCount(TKRVCursor& cursor);
   int64_t EstimateRecordCount(TKRVCursor& cursor);
   std::optional<int64_t> CountInIndex(TKRVCursor& cursor);
+  size_t CountColumnsInOrder(TKRVCursor& cursor, const std::byte* record, size_t columns);
   int64_t GetRecNo(TKRVCursor& cursor);
   void SetRecNo(TKRVCursor& cursor, int64_t number);
 
