@@ -179,7 +179,7 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
   int64_t parts[3] = {};
   for (size_t i = 0; i < 3; ++i) {
     const TKRVExprNodeConst* const part = value.Children[i]->AsConst();
-    if (!part || part->Value.DataType() != BaseType::Integer) return;
+    if (!part || part->Value.DataType() != BaseType::Integer || part->Value.IsNull()) return;
     parts[i] = part->Value.GetAsLargeInt();
   }
   const auto day = DayFromCalendar(

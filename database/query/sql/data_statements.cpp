@@ -70,7 +70,7 @@ void RefuseJoinedText(const TKRVFieldDef& field) {
   if (!IsBaseNumericType(field.Type)) return;
   throw EKRVException::CreateFmt(
       errors::ConversionImpossible,
-      "A '+' beside a text joins texts, and cannot reckon a number for field '%s'. "
+      "A '+' or '-' beside a text joins texts, and cannot reckon a number for field '%s'. "
       "Write numbers without quotes, CAST(text AS FLOAT), or || to join",
       field.Name);
 }

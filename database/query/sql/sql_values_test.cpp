@@ -86,6 +86,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"UPDATE s SET paid = 2024-01-31", "error 30051"},
       {"UPDATE s SET paid = paid + balance", "error 30124"},
       {"SELECT code FROM s WHERE paid BETWEEN 2024-01-01 AND 2024-12-31", "error 30051"},
+      {"SELECT COUNT(*) FROM s WHERE paid = NULL + 1 + 1", "0"},
       {"UPDATE s SET code = pieces + '4', pieces = pieces + 4, paid = paid + 1; SELECT * FROM s",
        "7|100|34|2024-02-01"},
       {"SELECT 2024-01-31 FROM one", "1992"},
