@@ -1048,6 +1048,17 @@ TEST_F(Substitutes, AStandInIsKernedAsItsFontAlsoWhenThatIsRenewed) {
   StartWith({folder / "C059-Roman.t1", folder / "C059-Roman.afm"});
   KJFontDict* font = KJFindOrFauxFont(context, "Century Schoolbook", nullptr, nullptr, nullptr);
   ASSERT_EQ(KJGetShadowFont(font), Find("C059-Roman"));
+
+  // No other font has them for a while.
+  const Path noto = Fonts() / "NotoSansCJK-Regular.ttc", away = machine.Folder() / "away";
+  rename(noto, away);
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "DejaVuSans");
+  rename(away, noto);
+  Install(nimbusSans);
+  remove(Fonts() / "DejaVuSans.ttf");
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NotoSansCJKsc-Regular");
   const KJFixed own = kern(font);
   EXPECT_LT(own, 0);
   remove(Fonts() / "C059-Roman.afm");

@@ -696,7 +696,7 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
       int32_t shown = 0;
       for (int32_t each : wish.scripts) {
         if (table.known.ShowsMost(context, *plan.base, each))
-          shown += each == font.script ? KJScriptCount : 1;
+          shown += each == wish.ownScript ? KJScriptCount : 1;
       }
       if (best.base && shown <= most) continue;
       best = std::move(plan);

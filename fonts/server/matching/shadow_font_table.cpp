@@ -139,7 +139,8 @@ ShadowFontTable::Wish ShadowFontTable::WishOf(const KJFontDict& font) const {
       scripts.push_back(script == KJScriptRoman ? KJScriptAny : script);
   if (scripts.empty()) scripts.push_back(KJScriptAny);
   return {MakeRef<SearchRequest>(name, kDefaultSearchParam),
-          IsSameStyleClass(told, own) ? std::nullopt : std::optional(own), std::move(scripts)};
+          IsSameStyleClass(told, own) ? std::nullopt : std::optional(own), std::move(scripts),
+          links.ownScript};
 }
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
@@ -294,10 +295,13 @@ void ShadowFontTable::FontVanished(KJFontDict& font) {
   if (FindShadow(font)) return;
   SearchLaterForDependents(font);
   Guarded([&] {
-    std::optional<FaceStyle>& ownStyle = links_[&font].ownStyle;
-    if (!ownStyle) ownStyle = StyleOf(font);
+    Links& links = links_[&font];
+    if (!links.ownStyle) {
+      links.ownStyle = StyleOf(font);
+      links.ownScript = font.script;
+    }
     // Text in its own script may also be in a font that no search handed out for it.
-    if (font.script != KJScriptRoman || links_[&font].textScripts == 0) NoteText(font, font.script);
+    if (font.script != KJScriptRoman || links.textScripts == 0) NoteText(font, font.script);
   });
   SearchLater(font);
 }

@@ -44,7 +44,8 @@ class ShadowFontTable final : public ShadowFonts {
   struct Wish {
     Ref<SearchRequest> request;
     std::optional<FaceStyle> style;
-    Vector<int32_t> scripts;  // of the text; KJScriptAny where the name should tell it
+    Vector<int32_t> scripts;            // of the text; KJScriptAny where the name should tell it
+    int32_t ownScript = KJScriptRoman;  // that for which the lost font was made
   };
   Wish WishOf(const KJFontDict& font) const;
 
@@ -73,6 +74,7 @@ class ShadowFontTable final : public ShadowFonts {
     KJFontDict* shadow = nullptr;       // of a stand-in
     std::optional<Answer> answer;       // of a stand-in that a search made, even if its font came
     std::optional<FaceStyle> ownStyle;  // of an installed font whose file is gone
+    int32_t ownScript = KJScriptRoman;  // of the same font
     uint32_t textScripts = 0;           // of a genuine font, one bit for each script noted
     Vector<KJFontDict*> dependents;     // the stand-ins whose shadow this font is
   };
