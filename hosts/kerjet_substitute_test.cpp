@@ -1,5 +1,8 @@
 // Substitutes: the steps of the search, the shapes of faux fonts, and handles that outlive files.
+#include <sys/inotify.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -25,6 +28,17 @@ class Substitutes : public FontEngine {
     for (const Path& file : files) Install(file);
     ASSERT_TRUE(Start());
     ASSERT_TRUE(AddFolder(Fonts()));
+  }
+  // AimbusSans-Regular to ZimbusSans-Regular, in files named by the first letter.
+  void WriteManyFonts() const {
+    const std::string name = "NimbusSans-Regular";
+    std::ifstream file("/usr/share/fonts/type1/urw-base35/" + name + ".t1", std::ios::binary);
+    const std::string font = (std::ostringstream() << file.rdbuf()).str();
+    for (char first = 'A'; first <= 'Z'; ++first) {
+      std::string copy = font;
+      for (size_t at = 0; (at = copy.find(name, at)) != copy.npos; ++at) copy[at] = first;
+      machine.Write(Fonts() / (first + ".t1"s), copy);
+    }
   }
   void Rescan() { NoticeChanges(context, 1000, KJFlagNoInstalledFonts); }
 
@@ -285,19 +299,32 @@ TEST_F(Substitutes, AFontThatCanBeOpenedAgainIsPreferredAgain) {
 }
 
 TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {
-  const std::string name = "NimbusSans-Regular";
-  std::ifstream file("/usr/share/fonts/type1/urw-base35/" + name + ".t1", std::ios::binary);
-  const std::string font = (std::ostringstream() << file.rdbuf()).str();
-  for (char first = 'A'; first <= 'Z'; ++first) {
-    std::string copy = font;
-    for (size_t at = 0; (at = copy.find(name, at)) != copy.npos; ++at) copy[at] = first;
-    machine.Write(Fonts() / (first + ".t1"s), copy);
-  }
+  WriteManyFonts();
   ASSERT_TRUE(Start() && AddFolder(Fonts()));
   const long before = memory.liveBlocks;
   EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "AimbusSans-Regular");
   // Each font that was read has some 17 blocks, or 130 under the address sanitizer, where no block is divided.
   EXPECT_LT(memory.liveBlocks - before, 300);
+}
+
+// Else, in a folder of thousands, one font that is gone for good would make each search slow.
+TEST_F(Substitutes, AFontThatCannotBeOpenedIsNotTriedForEachOther) {
+  WriteManyFonts();
+  Install(DejaVu("Sans-Oblique"), "0.ttf");
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  const Path gone = Fonts() / "B.t1";
+  remove(gone);
+  ASSERT_EQ(mkfifo(gone.c_str(), 0666), 0);  // refused as no regular file
+  const int watch = inotify_init();
+  inotify_add_watch(watch, gone.c_str(), IN_OPEN | IN_CLOSE);
+  param.script = KJScriptVietnamese;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(NameOf(KJGetShadowFont(Search("Missing", {kjFindAliasedName, kjCopyAnyFont}))),
+              "DejaVuSans-Oblique");
+    std::array<inotify_event, 1000> events;
+    EXPECT_LE(read(watch, events.data(), sizeof events) / ssize_t(2 * sizeof events[0]), 2);
+  }
+  close(watch);
 }
 
 TEST_F(Substitutes, OfEqualFacesTheFirstByNameStandsInWhicheverCameFirst) {
@@ -1021,6 +1048,17 @@ TEST_F(Substitutes, TextInAnEastAsianFontThatGoesKeepsItsLettersWhateverElseTheF
   remove(Fonts() / "wqy-microhei.ttc");
   Rescan();
   EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NotoSansCJKsc-Regular");
+
+  // No other font has them for a while.
+  const Path noto = Fonts() / "NotoSansCJK-Regular.ttc", away = machine.Folder() / "away";
+  rename(noto, away);
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "DejaVuSans");
+  rename(away, noto);
+  Install(nimbusSans);
+  remove(Fonts() / "DejaVuSans.ttf");
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NotoSansCJKsc-Regular");
 }
 
 TEST_F(Substitutes, UprightTextIsUprightAgainWhenSuchAFaceComes) {
@@ -1048,17 +1086,6 @@ TEST_F(Substitutes, AStandInIsKernedAsItsFontAlsoWhenThatIsRenewed) {
   StartWith({folder / "C059-Roman.t1", folder / "C059-Roman.afm"});
   KJFontDict* font = KJFindOrFauxFont(context, "Century Schoolbook", nullptr, nullptr, nullptr);
   ASSERT_EQ(KJGetShadowFont(font), Find("C059-Roman"));
-
-  // No other font has them for a while.
-  const Path noto = Fonts() / "NotoSansCJK-Regular.ttc", away = machine.Folder() / "away";
-  rename(noto, away);
-  Rescan();
-  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "DejaVuSans");
-  rename(away, noto);
-  Install(nimbusSans);
-  remove(Fonts() / "DejaVuSans.ttf");
-  Rescan();
-  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NotoSansCJKsc-Regular");
   const KJFixed own = kern(font);
   EXPECT_LT(own, 0);
   remove(Fonts() / "C059-Roman.afm");

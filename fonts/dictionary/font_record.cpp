@@ -26,6 +26,7 @@ struct OpenFile {
 
 constinit EngineLocal<Vector<OpenFile>> openFiles;  // in order of use, the latest last
 constinit size_t failedOpens = 0;
+constinit EngineLocal<HashSet<Atom>> unopenedFiles;
 
 String UpToNul(std::string_view text) { return String(text.substr(0, text.find('\0'))); }
 
@@ -63,6 +64,7 @@ Ref<FontData> OpenFontData(const FontRecord& record) {
   }
   if (!data) {
     ++failedOpens;
+    if (!record.stream && !record.outlinePath.empty()) unopenedFiles->insert(record.outlinePath);
     return nullptr;
   }
   files.push_back({record.outlinePath, record.streamNumber, record.fileTime, record.fileLength,
@@ -80,6 +82,8 @@ bool IsOutOfReach(const FontRecord& record) {
 }
 
 size_t FailedOpens() noexcept { return failedOpens; }
+
+HashSet<Atom>& UnopenedFontFiles() { return *unopenedFiles; }
 
 void ReleaseFontFile(const FontRecord& record) noexcept {
   if (auto* files = openFiles.IfMade()) {

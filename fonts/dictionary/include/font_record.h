@@ -92,6 +92,8 @@ bool IsOutOfReach(const FontRecord& record);
 // How often OpenFontData couldn't open a file. If the number grows while a font is read, don't cache
 // the result: the font may only seem to lack characters, say, and have them the next time.
 size_t FailedOpens() noexcept;
+// The paths of the files that OpenFontData couldn't open, until the caller removes them.
+HashSet<Atom>& UnopenedFontFiles();
 // The next OpenFontData reads the file anew.
 void ReleaseFontFile(const FontRecord& record) noexcept;
 // Closes the files that nobody holds.

@@ -209,10 +209,8 @@ KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t sc
   if (const auto known = withLetters_.find(key);
       known != withLetters_.end() && (!known->second || IsUsableBaseFont(*known->second)))
     return known->second;
-  const size_t failures = FailedOpens();
   KJFontDict* const font = SearchFontWithLetters(context, script);
-  if (FailedOpens() == failures) withLetters_[key] = font;
-  return font;
+  return withLetters_[key] = font;
 }
 
 KJFontDict* DefaultFonts::SearchFontWithLetters(KJFontContext* context, int32_t script) {

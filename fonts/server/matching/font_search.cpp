@@ -634,12 +634,11 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
   const auto steps = StepsOf(policy && *policy ? *policy : kDefaultPolicy);
   if (!context && std::ranges::any_of(steps, NeedsContext)) return nullptr;
   const KJSearchParam& param = searchParam ? *searchParam : kDefaultSearchParam;
-  const size_t failures = FailedOpens();
+  table.NoticeFilesThatAreBack();
   FontSearch search(table, context, name, param, std::nullopt, false);
   if (searchParam && searchParam->script == KJScriptAny)
     searchParam->script = search.ScriptOfName();
   const Finding found = search.Run(steps);
-  if (FailedOpens() != failures) table.SearchAgain();
   if (!found) return nullptr;
   search.Report(found, result);
   if (found.match.font->IsGenuine()) table.NoteText(*found.match.font, search.TextScriptFor(found));

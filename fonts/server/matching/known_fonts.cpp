@@ -108,21 +108,19 @@ LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
 LetterCount KnownFonts::MostOf(KJFontContext* context, int32_t script) {
   script = KnownScript(script);
   context = ContextOrSystem(context);
-  const auto count = [&] {
-    const LetterCount all = CountAllLetters(script);
-    LetterCount most;
-    for (const bool isInstalled : {true, false}) {
-      for (KJFontDict& font : AllFonts()) {
-        if (most == all) break;
-        if ((font.fontRecord.handler == HandlerId::Installed) == isInstalled &&
-            IsVisibleIn(font.context, context) && IsUsableBaseFont(font))
-          most = std::max(most, CountOf(font, script));
-      }
+  if (const auto& known = most_[context][script]) return *known;
+  const LetterCount all = CountAllLetters(script);
+  LetterCount most;
+  for (const bool isInstalled : {true, false}) {
+    for (KJFontDict& font : AllFonts()) {
+      if (most == all) break;
+      if ((font.fontRecord.handler == HandlerId::Installed) == isInstalled &&
+          IsVisibleIn(font.context, context) && IsUsableBaseFont(font))
+        most = std::max(most, CountOf(font, script));
     }
-    return most;
-  };
-  return Cached(
-      [&]() -> auto& { return most_[context][script]; }, count);
+  }
+  most_[context][script] = most;
+  return most;
 }
 
 }  // namespace kerjet

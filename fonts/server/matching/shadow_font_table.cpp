@@ -5,6 +5,7 @@
 
 #include "code_pages.h"
 #include "default_search.h"
+#include "engine_file.h"
 #include "face_style.h"
 #include "font_list.h"
 #include "genuine_fonts.h"
@@ -256,6 +257,15 @@ void ShadowFontTable::SetDefaultFont(int32_t script, KJFontDict* font) {
   ++state_;
 }
 
+void ShadowFontTable::NoticeFilesThatAreBack() {
+  const auto canBeOpened = [](Atom path) { return KJFile().Open(path.c_str()); };
+  if (std::ranges::none_of(UnopenedFontFiles(), canBeOpened)) return;
+  ++state_;
+  known.FontsChanged();
+  known.defaults.FillDefaultFonts();
+  UnopenedFontFiles().clear();
+}
+
 // Replaces the host's default fonts by the usual ones.
 void ShadowFontTable::PrepareForGoneFonts() {
   DefaultFonts usual(known);
@@ -268,6 +278,8 @@ void ShadowFontTable::PrepareForGoneFonts() {
 // set too, but not the result of a search.
 void ShadowFontTable::FontSetChanged() {
   known.FontsChanged();
+  if (!UnopenedFontFiles().empty()) ++state_;
+  UnopenedFontFiles().clear();
   size_t fonts = 0;
   for (const KJFontDict& font : AllFonts()) {
     if (!font.fromScan) continue;

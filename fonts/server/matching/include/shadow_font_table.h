@@ -31,8 +31,8 @@ class ShadowFontTable final : public ShadowFonts {
                           Technology technology, bool areWidthsKnown);
   // Whether the fonts or the host's defaults have changed since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
-  // Makes all stand-ins outdated, since better fonts may only have been out of reach.
-  void SearchAgain() noexcept { ++state_; }
+  // Once a file that couldn't be opened can be, makes all stand-ins outdated, since it may be a better font.
+  void NoticeFilesThatAreBack();
   // Rebuilds an outdated stand-in by the plan of a new search. Its handle stays valid.
   void Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan);
 
