@@ -26,6 +26,7 @@ enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
 constexpr int kPatchesPerEdge = 16;
+constexpr int kLeast = 9;  // patches that tell a screen
 
 // The controls that have other factory settings for green backings (kvx32.h).
 constexpr struct Default {
@@ -205,51 +206,6 @@ struct Line {
   }
 };
 
-// The patches that agree on the backing.
-Patches FindBacking(const Picture& frame) {
-  // A screen that is smaller than the frame may end before all edges, but surrounds the subject. A
-  // plant or a poster at an edge is seldom seen further in.
-  const Area picture = WithoutBars(frame);
-  const Line edges(frame, picture, 0), near(frame, picture, 1.0 / 8),
-      inner(frame, picture, 1.0 / 4);
-  constexpr int kLeastAtEdges = 3, kLeast = 9;
-  const auto seen = [&](Hue hue) { return edges.seenHigh[hue] + near.seenHigh[hue]; };
-  if (const Hue hue = seen(kBlueHue) > seen(kGreenHue) ? kBlueHue : kGreenHue; seen(hue) >= kLeast)
-    return (edges.seenHigh[hue] >= kLeastAtEdges ? edges : near).screens[hue];
-  for (const Hue hue : {kGreenHue, kBlueHue})
-    if (inner.seenHigh[hue] > inner.high / 2) return inner.screens[hue];
-  for (const Line& line : {edges, Line(frame, picture, 0, true)}) {
-    const Patches& winners = *std::ranges::max_element(line.byHue, {}, &Patches::size);
-    if (!winners.empty()) return winners;
-  }
-  return {};
-}
-
-// Outdoors, the sky along the upper edge is taken for a blue screen. A green sheet before it fills more of the
-// picture, and is greener than grass. Returns the sheet's patches; none where there is no sheet. What is blue at
-// the sides down to the lower half is no sky, but a screen, and somebody in green stands before it.
-Patches SheetBelowSky(const Picture& frame) {
-  constexpr int kGrid = 24;
-  constexpr double kGreenerThanGrass = 0.45;
-  const Area picture = WithoutBars(frame);
-  const int side = std::max(1, std::min(picture.width, picture.height) / 32);
-  Patches sheet;
-  int blue = 0;
-  for (int i = 0; i < kGrid * kGrid; ++i) {
-    const int column = i % kGrid, row = i / kGrid;
-    const Area square{picture.left + (picture.width - side) * column / (kGrid - 1),
-                      picture.top + (picture.height - side) * row / (kGrid - 1), side, side};
-    const Color patch = MeanOf(frame, square);
-    const size_t hue = VoteOf(patch, FullScale(frame)).hue;
-    const bool isAtSide = column == 0 || column == kGrid - 1;
-    if (hue == kBlueHue && isAtSide && row > kGrid / 2) return {};
-    blue += hue == kBlueHue;
-    if (hue == kGreenHue && Strength(patch, hue) > kGreenerThanGrass && IsOfOneColor(frame, square))
-      sheet.push_back(patch);
-  }
-  return std::ssize(sheet) > blue ? sheet : Patches{};
-}
-
 Color MedianOf(Patches patches) {
   const auto middle = patches.begin() + std::ssize(patches) / 2;
   Color median;
@@ -261,19 +217,45 @@ Color MedianOf(Patches patches) {
   return median;
 }
 
-// Whether a colour is blue, but less so than dyed cloth and paint are.
-bool IsLikeSky(const Color& color, int fullScale) {
-  return VoteOf(color, fullScale).hue == kBlueHue && Strength(color, kBlueHue) < 0.5;
+// Outdoors, the sky along the upper edge is taken for a blue screen. Whether `blue` is that, and a green sheet hangs
+// before it. The sky is less blue than dyed cloth, and doesn't go down a side to the bottom. The sheet is greener than
+// grass, and is seen above the middle, where clothes seldom are.
+bool IsSkyAboveSheet(const Patches& blue, const Line& edges, const Line& inner) {
+  constexpr double kBluerThanSky = 0.5, kGreenerThanGrass = 0.45;
+  const auto blueLow = std::ssize(edges.screens[kBlueHue]) - edges.seenHigh[kBlueHue];
+  const int sheet = inner.seenHigh[kGreenHue];
+  return Strength(MedianOf(blue), kBlueHue) < kBluerThanSky && blueLow <= kPatchesPerEdge / 3 &&
+         sheet >= kLeast && sheet > 2 * inner.seenHigh[kBlueHue] &&
+         Strength(MedianOf(inner.screens[kGreenHue]), kGreenHue) > kGreenerThanGrass;
+}
+
+// The patches that agree on the backing.
+Patches FindBacking(const Picture& frame) {
+  // A screen that is smaller than the frame may end before all edges, but surrounds the subject. A
+  // plant or a poster at an edge is seldom seen further in.
+  const Area picture = WithoutBars(frame);
+  const Line edges(frame, picture, 0), near(frame, picture, 1.0 / 8),
+      inner(frame, picture, 1.0 / 4);
+  constexpr int kLeastAtEdges = 3;
+  const auto seen = [&](Hue hue) { return edges.seenHigh[hue] + near.seenHigh[hue]; };
+  if (const Hue hue = seen(kBlueHue) > seen(kGreenHue) ? kBlueHue : kGreenHue;
+      seen(hue) >= kLeast) {
+    const Patches& screen = (edges.seenHigh[hue] >= kLeastAtEdges ? edges : near).screens[hue];
+    const bool isSky = hue == kBlueHue && IsSkyAboveSheet(screen, edges, inner);
+    return isSky ? inner.screens[kGreenHue] : screen;
+  }
+  for (const Hue hue : {kGreenHue, kBlueHue})
+    if (inner.seenHigh[hue] > inner.high / 2) return inner.screens[hue];
+  for (const Line& line : {edges, Line(frame, picture, 0, true)}) {
+    const Patches& winners = *std::ranges::max_element(line.byHue, {}, &Patches::size);
+    if (!winners.empty()) return winners;
+  }
+  return {};
 }
 
 }  // namespace
 
-Color GuessBacking(const Picture& frame) {
-  const Color backing = MedianOf(FindBacking(frame));
-  if (!IsLikeSky(backing, FullScale(frame))) return backing;
-  const Patches sheet = SheetBelowSky(frame);
-  return sheet.empty() ? backing : MedianOf(sheet);
-}
+Color GuessBacking(const Picture& frame) { return MedianOf(FindBacking(frame)); }
 
 bool IsBlack(const Color& color, int fullScale) {
   return !IsLit(color, fullScale) && IsGrey(color, fullScale);

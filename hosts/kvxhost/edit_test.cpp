@@ -373,11 +373,19 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        [&](int x, int y) { return x < 9 + y / 16 || y > 58 ? kNothing : kGrey; }, "120,120,120"},
       {"a sheet before the sky",
        [&](int x, int y) { return y >= 14 && x >= 9 && x <= 54 ? kCloth
-                                  : y < 32                     ? kSky
+                                  : y < 38                     ? kSky
                                                                : kGrass; },
        "80,185,60"},
       {"somebody in green before a pale blue screen",
        [&](int x, int y) { return y >= 14 && x >= 4 && x <= 59 ? kCloth : kSky; }, "100,150,220"},
+      {"somebody in green before a pale blue screen between walls",
+       [&](int x, int y) {
+         return x < 3 || x > 60                          ? kWall
+                : y >= 26                                ? kCloth
+                : std::hypot(x - 32, (y - 16) / 1.3) < 8 ? kGrey
+                                                         : kSky;
+       },
+       "100,150,220"},
       {"the sky above grass", [&](int, int y) { return y < 18 ? kSky : kGrass; }, "100,150,220"},
       {"the cloth's edge at that of the frame",
        [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
