@@ -451,6 +451,7 @@ void TKRVDiskPageManager::ReservePages() {
   // The file doesn't grow for pages that nobody may need.
   while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount)
     pages.push_back(freeSpace_.AllocatePage());
+  for (const int32_t pageNo : pages) EraseFormerUse(pageNo);
   // A sole writer needs no list of taken pages: its maps reach the file only with a commit.
   if (!soleWriter_) {
     for (const int32_t pageNo : pages) {
@@ -462,6 +463,17 @@ void TKRVDiskPageManager::ReservePages() {
   use.Finish();
   // Not before the file marks them as used: until then, another process may take them.
   reserved_.Add(pages);
+}
+
+// Until a transaction writes a page that it has taken, that looks as it was left. If an older version of the library has
+// given it up, a program with that version may free it once more. After a loss of power, it may be one of the lists of
+// page uses, which would be written over what the transaction stores.
+void TKRVDiskPageManager::EraseFormerUse(int32_t pageNo) {
+  if (soleWriter_ && pageNo >= newPages_) return;  // it has none
+  const auto header = ReadStoredHeader(pageNo), freed = MakeFreedHeader();
+  const PageType type = PageHeader::ReadType(header.data());
+  if ((type == PageType::Empty && header != freed) || type == PageType::PageUses)
+    WritePagePart(pageNo, 0, freed);
 }
 
 bool TKRVDiskPageManager::MayHaveLostPages() const {

@@ -423,6 +423,40 @@ TEST(DiskPageManager, ClosesAFileWhoseListsFormACircle) {
   EXPECT_EQ(ContentOf(*Open(file, {.multiUser = true}), 2), 'a');
 }
 
+// After a loss of power, the header may be older than the maps, and not count the page of a list.
+TEST(DiskPageManager, WritesNoListOverWhatATransactionHasStoredInItsPage) {
+  const TestFile file, left;
+  CreateWithPages(file, "a");
+  const Manager manager = Open(file, {.multiUser = true});
+  manager->TruncateFreeTail();
+  const std::string header = ContentOf(file).substr(0, DatabaseHeader::kSize);
+  AddPage(*manager, 'b', kFirst);
+  manager->ApplyChanges(kFirst);
+  std::ofstream(left.path, std::ios::binary) << ContentOf(file).replace(0, header.size(), header);
+
+  const Manager next = Open(left, {.multiUser = true});
+  next->CountPagesInUse();
+  const int32_t page = AddPage(*next, 'c', kFirst);
+  next->ApplyChanges(kFirst);
+  EXPECT_EQ(ContentOf(*Open(left, {.multiUser = true}), page), 'c');
+}
+
+// Older versions mark a page that they give up while others read it, and several programs may free it by that.
+TEST(DiskPageManager, TakesPagesForATransactionWithoutTheMarksOfOlderVersions) {
+  const TestFile file;
+  CreateWithPages(file, "a");
+  const Manager manager = Open(file, {.multiUser = true});
+  const int32_t page = AddPage(*manager, 'b', kFirst);
+  manager->CancelChanges(kFirst);
+  std::array<std::byte, PageHeader::kSize> header;
+  PageHeader{.changeCounter = PageHeader::kFreed, .type = PageType::Empty}.Write(header.data());
+  header[38] = std::byte{1};
+  manager->WritePagePart(page, 0, header);
+  ASSERT_EQ(AddPage(*manager, 'c', kFirst), page);
+  manager->ReadPagePart(page, 0, header);
+  EXPECT_EQ(header[38], std::byte{0});
+}
+
 // The locks must be few: the system searches all of them with each lock that anybody takes.
 TEST(LentPageLocks, AreFewWhereverThePagesLie) {
   const TestFile name;

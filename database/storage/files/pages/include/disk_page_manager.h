@@ -251,6 +251,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   std::array<std::byte, PageHeader::kSize> ReadStoredHeader(int32_t pageNo) const;
   void WriteFreed(int32_t pageNo);
+  void EraseFormerUse(int32_t pageNo);
   void NoteLentPages(TKRVSessionID session);
   bool FreeGivenUpPages();
 
