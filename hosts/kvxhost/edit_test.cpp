@@ -380,7 +380,7 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        [&](int x, int y) { return y >= 14 && x >= 4 && x <= 59 ? kCloth : kSky; }, "100,150,220"},
       {"somebody in green before a pale blue screen between walls",
        [&](int x, int y) {
-         return x < 3 || x > 60                          ? kWall
+         return x < 3 || x > 60                          ? kGrey
                 : y >= 26                                ? kCloth
                 : std::hypot(x - 32, (y - 16) / 1.3) < 8 ? kGrey
                                                          : kSky;
