@@ -556,6 +556,28 @@ TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {
   EXPECT_FALSE(query.Active()) << "its rows were those of the archive";
 }
 
+TEST_F(DatabaseTest, LetsAHandlerUseTheQueryWhoseEndClosesADatabase) {
+  database.CreateDatabase();
+  AddPeople(1);
+  TKRVDatabase archive;
+  archive.SetDatabaseName("Archive");
+  archive.SetDatabaseFileName((folder / "archive.krv").string());
+  archive.CreateDatabase();
+  archive.SetKeepConnection(false);
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  query.SetSQL("SELECT * INTO Archive.People FROM People");
+  database.Session().OnDBNotify = [&](TKRVDatabaseEvent event, const TKRVDatabase& closed) {
+    if (event != TKRVDatabaseEvent::Closed || &closed != &archive) return;
+    query.SetSQL("DELETE FROM People");
+    query.ExecSQL();
+  };
+  query.ExecSQL();
+  database.Session().OnDBNotify = nullptr;
+  EXPECT_EQ(CountPeople("Archive"), 1);
+  EXPECT_EQ(CountPeople(), 0);
+}
+
 TEST_F(DatabaseTest, RenamesAFieldOfATableThatNobodyUses) {
   database.CreateDatabase();
   AddPeople(2);

@@ -10,6 +10,7 @@
 #include "cursor.h"
 #include "cursor_record.h"
 #include "data_set_context.h"
+#include "database_session.h"
 #include "forks.h"
 #include "sql_processor.h"
 
@@ -158,10 +159,13 @@ void TKRVQuery::EndRun() {
 }
 
 // Until the context has left its databases, another thread that closes one of them replaces it there,
-// and has to find it.
+// and has to find it. Handlers that run when a database closes may use the query again.
 void TKRVQuery::EndContext() {
-  delete context_.get();
-  static_cast<void>(context_.release());
+  if (!context_) return;
+  context_->processor.KeepsTables = false;
+  context_->processor.CloseRows();
+  const std::lock_guard lock(SessionListLock());
+  context_.reset();
 }
 
 int TKRVQuery::RestingUses() const {
