@@ -418,14 +418,14 @@ TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
 }
 
 // Moves the data sets that other threads use to another component with the same connection. An older
-// component that keeps the connection also gets those of this thread, as a result may outlive its
-// request, but not those of the same owner. At the end of the program, the other component also gets
-// this one's name, as other threads may be about to look for it.
+// component of another thread that keeps the connection also gets those of this thread, as a result
+// may outlive its request, but not those of the same owner. At the end of the program, the other
+// component also gets this one's name, as other threads may be about to look for it.
 void TKRVDatabase::LeaveDataSets(Ending how) {
   TKRVDatabase* heir = FindPartner();
   const std::vector<TKRVDatabase*>& all = session_->Databases();
-  const bool leavesOwn =
-      heir && heir->keepConnection_ && std::ranges::find(all, heir) < std::ranges::find(all, this);
+  const bool leavesOwn = heir && heir->keepConnection_ && heir->thread_ != thread_ &&
+                         std::ranges::find(all, heir) < std::ranges::find(all, this);
   std::vector<TKRVDataSet*> used;
   std::ranges::copy_if(dataSets_, std::back_inserter(used), [&](const TKRVDataSet* dataSet) {
     return dataSet->IsUsedElsewhere() || (leavesOwn && !(Owner() && dataSet->Owner() == Owner()));
@@ -619,7 +619,12 @@ void TKRVDatabase::StartTransaction() {
 void TKRVDatabase::BeginTransaction(TKRVLocalSession& session, bool isOwn) {
   if (session.InTransaction) DatabaseError("Database already in transaction");
   session.StartTransaction();
-  const std::lock_guard lock(SessionListLock());
+  TListsLock lists(SessionListLock());
+  if (handle_ != &session) {
+    lists.unlock();
+    session.Rollback();
+    DatabaseError("Cannot begin a transaction: another thread has closed the database", this);
+  }
   connection_->Beginner = this;
   connection_->BeginnerThread = ThisThread();
   connection_->Heirs.clear();

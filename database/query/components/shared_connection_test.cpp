@@ -44,10 +44,10 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
   }
   void TearDown() override { database.Close(); }
 
-  void Name(TKRVDatabase& named) const {
+  void Name(TKRVDatabase& named, std::string_view name = "Shared") const {
     named.MultiUser = GetParam();
     named.SetDatabaseFileName(file.path);
-    named.SetDatabaseName("Shared");  // from now on, other threads may find it
+    named.SetDatabaseName(name);  // from now on, other threads may find it
   }
   std::unique_ptr<TKRVDatabase> OpenShared(bool keeps = true, TComponent* owner = nullptr) const {
     auto component = std::make_unique<TKRVDatabase>(owner);
@@ -336,6 +336,28 @@ TEST_P(SharedConnectionTest, TransactionsThatARequestLeavesOpenEndWithItsCompone
   EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
 }
 
+TEST_P(SharedConnectionTest, MayCloseWhileAnotherThreadWaitsToBeginATransaction) {
+  database.Close();
+  database.HandleShared = true;
+  database.Open();
+  const auto closing = OpenShared();
+  TKRVDatabase other;
+  Name(other, "Other");
+  other.Open();
+  other.StartTransaction();
+  std::thread waiting([&] {
+    try {
+      closing->StartTransaction();  // with several users, this doesn't wait
+    } catch (const EDatabaseError&) {
+    }
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  closing->Close();
+  other.Rollback();
+  waiting.join();
+  EXPECT_FALSE(database.InTransaction());
+}
+
 TEST_P(SharedConnectionTest, ResultsOutlastTheComponentOfTheirThreadWhereAnOlderOneStays) {
   database.Close();
   database.HandleShared = true;
@@ -349,6 +371,19 @@ TEST_P(SharedConnectionTest, ResultsOutlastTheComponentOfTheirThreadWhereAnOlder
   }).join();
   EXPECT_TRUE(query.Active());
   database.Close();
+  EXPECT_FALSE(query.Active());
+}
+
+TEST_P(SharedConnectionTest, ResultsCloseWithTheirComponentInAProgramOfOneThread) {
+  database.Close();
+  database.HandleShared = true;
+  const auto newer = OpenShared();
+  TKRVQuery query;
+  query.SetDatabaseName("Shared");
+  query.SetSQL("SELECT * FROM t");
+  query.Open();
+  database.Open();
+  newer->Close();
   EXPECT_FALSE(query.Active());
 }
 
