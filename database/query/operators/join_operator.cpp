@@ -43,6 +43,11 @@ bool LinksTables(TKRVExprNode& condition) {
   return !left.empty() && !right.empty() && std::ranges::none_of(right, isOfLeft);
 }
 
+// The other conditions may exclude a row for which these fail.
+void TestLastWhatMayFail(TKRVExpression& conditions) {
+  conditions.AndWith(conditions.TakeConditions(TKRVExpression::MayFailIn));
+}
+
 }  // namespace
 
 void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique) {
@@ -134,6 +139,7 @@ void TKRVAOJoin::SetPartnerCondition(TKRVExpression on) {
   // partner.
   if (type_ == TKRVJoinType::Left) GiveConditions(right_, on);
   if (type_ == TKRVJoinType::Right) GiveConditions(left_, on);
+  TestLastWhatMayFail(on);
   on_ = std::move(on);
 }
 
@@ -197,6 +203,7 @@ void TKRVAOJoin::TakeConditions(TKRVExpression& conditions) {
   if (type_ == TKRVJoinType::Left) DropRowsWithoutPartner(left_, conditions);
   if (!right_.KeepsAll) GiveConditions(left_, conditions);
   if (!left_.KeepsAll) GiveConditions(right_, conditions);
+  TestLastWhatMayFail(conditions);
   TKRVAO::TakeConditions(conditions);
   condition_.AndWith(std::move(counting));
 }

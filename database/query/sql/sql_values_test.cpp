@@ -135,6 +135,15 @@ TEST_F(SqlValues, JoinsTestWhatMayFailLast) {
        "= 'size' AND"
        " 84 / CAST(v AS INTEGER) = 2",
        "1"},
+      {"SELECT f.id FROM kinds k RIGHT JOIN facts f ON k.id = f.kind WHERE CAST(v AS INTEGER) > 40 "
+       "AND name = 'size'",
+       "1"},
+      {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE CAST(v AS INTEGER) > 40 AND "
+       "f.id + k.id < 3",
+       "1"},
+      {"SELECT f.id, name FROM kinds k RIGHT JOIN facts f ON k.id = kind AND CAST(v AS INTEGER) > "
+       "40 AND f.id = 1",
+       "1|size; 2|."},
       {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE name = 'color' AND CAST(v AS "
        "INTEGER) > 40",
        "error 30051"},
