@@ -187,16 +187,24 @@ TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {
     ofTwoReadings.Add(field);
   }
   table.RenameField("Notes22", "Stature");
-  table.UpdateDefs();
+  table.RestructureFieldDefs = byHand;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
   ofTwoReadings.Delete("Remarks");
   ofTwoReadings.Add(*table.RestructureFieldDefs.FindByName("Remarks"));
   table.RestructureFieldDefs = ofTwoReadings;
   EXPECT_TRUE(table.RestructureTable(log)) << log;
-  table.RenameField("Notes22", "Stature");
-  table.RestructureFieldDefs = byHand;
-  EXPECT_TRUE(table.RestructureTable(log)) << log;
   table.Open();
   EXPECT_EQ(table.FieldByName("Stature").AsString(), "tall");
+  table.Close();
+
+  // Others rename a column, and rebuild the table.
+  MemoryTable other("People");
+  other.RenameField("Stature", "Height");
+  other.UpdateDefs();
+  other.RestructureFieldDefs.AddFieldDef("OfOthers", AdvancedType::Integer);
+  EXPECT_TRUE(other.RestructureTable(log)) << log;
+  table.RestructureFieldDefs.FindByName("Stature")->Name = "Size";
+  EXPECT_KRV_ERROR(table.RestructureTable(log), errors::DefinitionsOutdated, "Others have changed");
 }
 
 // Headers of spreadsheets have such names.

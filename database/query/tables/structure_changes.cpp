@@ -3,7 +3,6 @@
 
 #include "structure_changes.h"
 
-#include <ranges>
 #include <tuple>
 #include <vector>
 
@@ -49,19 +48,15 @@ class ChangedStructure {
   ChangedStructure(const TKRVAdvFieldDefs& wanted, const TKRVReadStructure* lastReading,
                    const TKRVLocalCursor& table)
       : wanted_(wanted),
+        table_(table),
         now_(ReadStructure(table)),
         columns_(wanted.GetCount(), kNew),
         names_(now_.Fields.GetCount()) {
-    GoBy(wanted.ReadAs.get(), table);
-    // An own list leaves out on purpose what its component has read. Fields of a query have IDs, but no reading that
-    // would tell whether the program has renamed them.
-    if (lastReading &&
-        std::ranges::none_of(wanted, [](const auto& f) { return f.ObjectID >= 0 && !f.Reading; })) {
-      // A program that has put fields together, one by one, doesn't know what others have added since it read them.
-      for (const TKRVAdvFieldDef& field : std::views::reverse(wanted))
-        GoBy(field.Reading.get(), table);
-      GoBy(lastReading, table);
-    }
+    if (IsOfThisTable(wanted.ReadAs.get()))
+      read_ = wanted.ReadAs.get();
+    else if (lastReading)
+      GuessReading(lastReading);
+    hasSameIDs_ = read_ && HasSameIDs(*read_);
     MatchColumns();
     // An own list that has none of the table's columns only adds some.
     if (read_ != wanted.ReadAs.get() &&
@@ -79,17 +74,39 @@ class ChangedStructure {
  private:
   static constexpr int kNew = -1;
 
-  // Unless the reading is one of another table, or there is a better one.
-  void GoBy(const TKRVReadStructure* reading, const TKRVLocalCursor& table) {
-    if (!reading || read_) return;
-    const TKRVDatabaseData& database = *table.Session->DatabaseData();
-    hasSameIDs_ = reading->Opening == database.Opening &&
-                  std::ranges::any_of(reading->Structure.Fields, [&](const auto& field) {
-                    return now_.Fields.FindByObjectID(field.ObjectID);
-                  });
-    if (hasSameIDs_ ||
-        (reading->Database == database.Name && EqualIgnoringCase(reading->Table, table.TableName)))
-      read_ = reading;
+  const TKRVDatabaseData& Database() const { return *table_.Session->DatabaseData(); }
+
+  // Whether the table hasn't been rebuilt since.
+  bool HasSameIDs(const TKRVReadStructure& reading) const {
+    return reading.Opening == Database().Opening &&
+           std::ranges::any_of(reading.Structure.Fields, [&](const auto& field) {
+             return now_.Fields.FindByObjectID(field.ObjectID);
+           });
+  }
+  bool IsOfThisTable(const TKRVReadStructure* reading) const {
+    return reading &&
+           (HasSameIDs(*reading) || (reading->Database == Database().Name &&
+                                     EqualIgnoringCase(reading->Table, table_.TableName)));
+  }
+
+  // An own list leaves out on purpose what was there when its fields were read or, if they weren't, what its component
+  // has read last.
+  void GuessReading(const TKRVReadStructure* lastReading) {
+    // Fields of a query have IDs, but no reading that would tell whether the program has renamed them.
+    if (std::ranges::any_of(wanted_, [](const auto& f) { return f.ObjectID >= 0 && !f.Reading; }))
+      return;
+    std::vector<const TKRVReadStructure*> readings;
+    for (const TKRVAdvFieldDef& field : wanted_)
+      if (std::ranges::count(readings, field.Reading.get()) == 0)
+        readings.push_back(field.Reading.get());
+    std::erase_if(readings, [this](const auto* reading) { return !IsOfThisTable(reading); });
+    if (readings.empty() && IsOfThisTable(lastReading)) readings.push_back(lastReading);
+    if (readings.empty()) return;
+    read_ = readings.back();
+    isOfOneStructure_ = std::ranges::all_of(readings, [this](const auto* reading) {
+      return std::ranges::equal(reading->Structure.Fields, read_->Structure.Fields, {},
+                                &TKRVAdvFieldDef::Name, &TKRVAdvFieldDef::Name);
+    });
   }
 
   // The definition as it was when the field was read, from whatever table; null for a new one.
@@ -108,12 +125,11 @@ class ChangedStructure {
         isTaken[static_cast<size_t>(column)] = true;
       }
     };
-    if (hasSameIDs_)
-      match([&](const auto& field) {
-        return field.Reading && field.Reading->Opening == read_->Opening
-                   ? now_.Fields.IndexOfObjectID(field.ObjectID)
-                   : kNew;
-      });
+    match([&](const auto& field) {
+      return field.Reading && field.Reading->Opening == Database().Opening
+                 ? now_.Fields.IndexOfObjectID(field.ObjectID)
+                 : kNew;
+    });
     match([&](const auto& field) {
       const TKRVAdvFieldDef* const read = AsRead(field);
       return read ? now_.Fields.IndexOfName(read->Name) : kNew;
@@ -141,7 +157,7 @@ class ChangedStructure {
   }
 
   bool HasSeen(const TKRVAdvFieldDef& column) const {
-    if (!read_) return false;
+    if (!read_ || !isOfOneStructure_) return false;
     const TKRVAdvFieldDefs& fields = read_->Structure.Fields;
     const TKRVAdvFieldDef* const seen =
         hasSameIDs_ ? fields.FindByObjectID(column.ObjectID) : fields.FindByName(column.Name);
@@ -158,6 +174,7 @@ class ChangedStructure {
                  isChanged = !read || !IsAlike(*read, wanted);
       if (columns_[i] == kNew) {
         if (!isChanged && !isRenamed) continue;  // others have deleted it
+        if (read) RequireSureNames();            // or renamed it
         fields.Add(wanted).ObjectID = -1;
         continue;
       }
@@ -216,8 +233,12 @@ class ChangedStructure {
   }
 
   const TKRVAdvFieldDefs& wanted_;
+  const TKRVLocalCursor& table_;
   const TKRVReadStructure* read_ = nullptr;  // of this table; null: it was never read
   bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
+  // False for an own list with fields from before and after a change of the table's columns. It can't tell what it leaves
+  // out on purpose.
+  bool isOfOneStructure_ = true;
   const TKRVTableStructure now_;
   std::vector<int> columns_;        // the present column of each wanted field, or kNew
   std::vector<std::string> names_;  // the new name of each present column; empty: removed

@@ -117,9 +117,10 @@ class TKRVTable : public TKRVDataSet {
   // data. Columns and indexes that the program hasn't seen stay, as those that others have added
   // since. Definitions from elsewhere, or put together by the program, are matched by name; what
   // they leave out is deleted if this component has read it from the table, and nobody has renamed
-  // it since. But definitions that name none of the table's columns only add some, and those of a
-  // query delete none. DefinitionsOutdated when others have rebuilt the table, and it isn't certain
-  // which column to delete or to rename.
+  // it since. But definitions that name none of the table's columns only add some. Those of a query
+  // delete none, nor do those that were read partly before and partly after the table changed.
+  // DefinitionsOutdated when others have rebuilt the table, and it isn't certain which column to
+  // delete, to rename or to change.
   bool RestructureTable(std::string& log);
   // Makes the table a copy of any other data set. `sourceIndexes`: the indexes of a source that
   // isn't of this engine. An existing table is replaced once the copy is complete, as by
