@@ -207,6 +207,20 @@ TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {
   EXPECT_KRV_ERROR(table.RestructureTable(log), errors::DefinitionsOutdated, "Others have changed");
 }
 
+TEST_F(TableTest, KeepsARenamedColumnWhoseOldNameIsDefinedAnew) {
+  table.Close();
+  table.RestructureIndexDefs.clear();
+  table.RestructureFieldDefs.Clear();
+  table.RestructureFieldDefs.AddFieldDef("Id", AdvancedType::Integer);
+  table.RestructureFieldDefs.AddFieldDef("Name", AdvancedType::String, 30);
+  table.RenameField("Name", "Person");  // as others may do
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.Open();
+  EXPECT_EQ(table.Fields().size(), 3U);
+  EXPECT_EQ(table.FieldByName("Person").AsString(), "Anna");
+}
+
 // Headers of spreadsheets have such names.
 TEST_F(TableTest, KeepsColumnsWhoseNamesHoldSeparators) {
   MemoryTable list("List");

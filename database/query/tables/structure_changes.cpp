@@ -161,8 +161,11 @@ class ChangedStructure {
     const TKRVAdvFieldDefs& fields = read_->Structure.Fields;
     const TKRVAdvFieldDef* const seen =
         hasSameIDs_ ? fields.FindByObjectID(column.ObjectID) : fields.FindByName(column.Name);
-    // An own list may mean a column by its old name that others have renamed since.
-    return seen && (read_ == wanted_.ReadAs.get() || EqualIgnoringCase(seen->Name, column.Name));
+    if (!seen || EqualIgnoringCase(seen->Name, column.Name)) return seen;
+    // Others have renamed it since. An own list, or a definition that the program has made itself, may mean it by its old
+    // name.
+    const TKRVAdvFieldDef* const named = wanted_.FindByName(seen->Name);
+    return read_ == wanted_.ReadAs.get() && (!named || named->Reading.get() == read_);
   }
 
   TKRVAdvFieldDefs MakeFields() {
