@@ -144,11 +144,13 @@ TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
   add("More");
   EXPECT_EQ(table.RestructureFieldDefs.GetCount(), before + 5);
 
-  MemoryTable stranger("People");
-  table.UpdateDefs();
-  stranger.RestructureFieldDefs = table.AdvFieldDefs;
-  EXPECT_TRUE(stranger.RestructureTable(log)) << log;
-  EXPECT_EQ(stranger.RestructureIndexDefs.size(), 2U) << "it has never read them";
+  for (const auto list : {&TKRVTable::AdvFieldDefs, &TKRVTable::RestructureFieldDefs}) {
+    MemoryTable stranger("People");
+    table.UpdateDefs();
+    stranger.RestructureFieldDefs = table.*list;
+    EXPECT_TRUE(stranger.RestructureTable(log)) << log;
+    EXPECT_EQ(stranger.RestructureIndexDefs.size(), 2U) << "it has never read them";
+  }
 }
 
 TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {

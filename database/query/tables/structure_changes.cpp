@@ -48,6 +48,7 @@ class ChangedStructure {
   ChangedStructure(const TKRVAdvFieldDefs& wanted, const TKRVReadStructure* lastReading,
                    const TKRVLocalCursor& table)
       : wanted_(wanted),
+        lastReading_(lastReading),
         table_(table),
         now_(ReadStructure(table)),
         columns_(wanted.GetCount(), kNew),
@@ -55,7 +56,7 @@ class ChangedStructure {
     if (IsOfThisTable(wanted.ReadAs.get()))
       read_ = wanted.ReadAs.get();
     else if (lastReading)
-      GuessReading(lastReading);
+      GuessReading();
     hasSameIDs_ = read_ && HasSameIDs(*read_);
     MatchColumns();
     // An own list that has none of the table's columns only adds some.
@@ -91,7 +92,7 @@ class ChangedStructure {
 
   // An own list leaves out on purpose what was there when its fields were read or, if they weren't, what its component
   // has read last.
-  void GuessReading(const TKRVReadStructure* lastReading) {
+  void GuessReading() {
     // Fields of a query have IDs, but no reading that would tell whether the program has renamed them.
     if (std::ranges::any_of(wanted_, [](const auto& f) { return f.ObjectID >= 0 && !f.Reading; }))
       return;
@@ -100,7 +101,7 @@ class ChangedStructure {
       if (std::ranges::count(readings, field.Reading.get()) == 0)
         readings.push_back(field.Reading.get());
     std::erase_if(readings, [this](const auto* reading) { return !IsOfThisTable(reading); });
-    if (readings.empty() && IsOfThisTable(lastReading)) readings.push_back(lastReading);
+    if (readings.empty() && IsOfThisTable(lastReading_)) readings.push_back(lastReading_);
     if (readings.empty()) return;
     read_ = readings.back();
     isOfOneStructure_ = std::ranges::all_of(readings, [this](const auto* reading) {
@@ -217,7 +218,9 @@ class ChangedStructure {
 
   TKRVIndexDefs MakeIndexes(const TKRVIndexDefs& wanted) const {
     const TKRVIndexDefs none;
-    const TKRVIndexDefs& read = read_ ? read_->Structure.Indexes : none;
+    // The list of a component that has never read the table is empty, and leaves out nothing on purpose.
+    const bool hasSeen = read_ && (lastReading_ || !wanted.IsEmpty());
+    const TKRVIndexDefs& read = hasSeen ? read_->Structure.Indexes : none;
     TKRVIndexDefs indexes;
     for (const TKRVIndexDef& index : wanted) {
       const TKRVIndexDef* const asRead = read.FindByName(index.Name);
@@ -236,6 +239,7 @@ class ChangedStructure {
   }
 
   const TKRVAdvFieldDefs& wanted_;
+  const TKRVReadStructure* const lastReading_;  // of the component; null: none
   const TKRVLocalCursor& table_;
   const TKRVReadStructure* read_ = nullptr;  // of this table; null: it was never read
   bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
