@@ -87,7 +87,7 @@ void TKRVQuery::Disconnect() {
 
 void TKRVQuery::SetPrepared(bool prepared) {
   if (!prepared) {
-    if (IsInherited()) return AbandonCursor();
+    if (IsInherited()) return TKRVDataSet::Disconnect();
     const Operation operation(*this, false);
     CheckCanClose();
     Close();

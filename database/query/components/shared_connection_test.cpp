@@ -208,6 +208,10 @@ TEST_P(SharedConnectionTest, IsNotForForkedProcesses) {
   prepared.SetSQL("UPDATE t SET v = v + 1");
   prepared.SetPrepared(true);
   prepared.ExecSQL();
+  TKRVQuery shown;
+  shown.SetDatabaseName("Shared");
+  shown.SetSQL("SELECT v FROM t");
+  shown.Open();
   database.StartTransaction();
   Run("UPDATE t SET v = 5 WHERE id = 1");
   EXPECT_EQ(RunForked([&] {
@@ -216,6 +220,8 @@ TEST_P(SharedConnectionTest, IsNotForForkedProcesses) {
               EXPECT_EQ(ErrorOf([] { Ask("SELECT v FROM t"); }), kRefusal);
               EXPECT_EQ(ErrorOf([&] { prepared.ExecSQL(); }), kRefusal);
               EXPECT_EQ(ErrorOf([&] { table.Next(); }), kRefusal);
+              shown.UnPrepare();
+              EXPECT_FALSE(shown.Active());
               EXPECT_EQ(ErrorOf([&] { database.Commit(); }), kRefusal);
               EXPECT_FALSE(database.InTransaction());
             }),
