@@ -209,6 +209,18 @@ TEST_F(TableTest, KeepsTheDataOfFieldsThatAreRenamedInOtherLists) {
   EXPECT_KRV_ERROR(table.RestructureTable(log), errors::DefinitionsOutdated, "Others have changed");
 }
 
+TEST_F(TableTest, AddsAFieldThatIsDefinedLikeALaterOne) {
+  table.Close();
+  TKRVAdvFieldDefs& fields = table.RestructureFieldDefs;
+  fields.Add(TKRVAdvFieldDef(fields[1])).Name = "Surname";
+  fields.Move(fields.GetCount() - 1, 0);
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.Open();
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Anna");
+  EXPECT_TRUE(table.FieldByName("Surname").IsNull());
+}
+
 TEST_F(TableTest, KeepsARenamedColumnWhoseOldNameIsDefinedAnew) {
   table.Close();
   table.RestructureIndexDefs.clear();

@@ -110,9 +110,16 @@ class ChangedStructure {
     });
   }
 
-  // The definition as it was when the field was read, from whatever table; null for a new one.
-  static const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) {
-    return field.Reading ? field.Reading->Structure.Fields.FindByObjectID(field.ObjectID) : nullptr;
+  // The definition as it was when the field was read, from whatever table; null for a new one. That may be a copy, under
+  // another name, of a definition that is also in the list.
+  const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) const {
+    const TKRVAdvFieldDef* const read =
+        field.Reading ? field.Reading->Structure.Fields.FindByObjectID(field.ObjectID) : nullptr;
+    if (!read || read->Name == field.Name) return read;
+    const TKRVAdvFieldDef* const original = wanted_.FindByName(read->Name);
+    const bool isCopy = original && original != &field && original->Reading == field.Reading &&
+                        original->ObjectID == field.ObjectID;
+    return isCopy ? nullptr : read;
   }
 
   void MatchColumns() {
@@ -127,7 +134,7 @@ class ChangedStructure {
       }
     };
     match([&](const auto& field) {
-      return field.Reading && field.Reading->Opening == Database().Opening
+      return AsRead(field) && field.Reading->Opening == Database().Opening
                  ? now_.Fields.IndexOfObjectID(field.ObjectID)
                  : kNew;
     });
