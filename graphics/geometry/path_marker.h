@@ -125,9 +125,10 @@ bool PathMarker<Shape>::Mark(std::span<const FixedPathPoint> points, const Rect1
     if (code == PathCode::Curve) {
       if (i + 2 >= points.size()) break;
       bool isMarked = true;
-      ForCurveLines(
-          &points[i - 1], CountCurveLines(&points[i - 1], clip, squaresPerPixel),
-          [&](FixedPoint to, Fixed slope) { isMarked = isMarked && LineTo(Place(to), slope); });
+      ForCurveLines(&points[i - 1], CountCurveLines(&points[i - 1], clip, squaresPerPixel),
+                    [&](FixedPoint to, Fixed lineSlope) {
+                      isMarked = isMarked && LineTo(Place(to), lineSlope);
+                    });
       if (!isMarked) return false;
       i += 2;
       continue;

@@ -68,7 +68,7 @@ class TKRVBaseFieldManager {
     size_t field;
     int64_t before;  // in the counter
     bool wasNull;
-    std::optional<int64_t> value;  // drawn, or given and ahead of the counter
+    std::optional<int64_t> value = {};  // drawn, or given and ahead of the counter
   };
   std::vector<Drawn> drawn_;  // by the last new record
 };
