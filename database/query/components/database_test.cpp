@@ -576,6 +576,19 @@ TEST_F(DatabaseTest, LetsAHandlerUseTheQueryWhoseEndClosesADatabase) {
   database.Session().OnDBNotify = nullptr;
   EXPECT_EQ(CountPeople("Archive"), 1);
   EXPECT_EQ(CountPeople(), 0);
+
+  AddPeople(2);
+  query.SetSQL("SELECT * INTO Archive.Copy FROM People; DELETE FROM People WHERE Name = 'Name0'");
+  database.Session().OnDBNotify = [&](TKRVDatabaseEvent event, const TKRVDatabase& closed) {
+    if (event != TKRVDatabaseEvent::Closed || &closed != &archive) return;
+    query.SetSQL("SELECT * FROM People");
+    query.Open();
+  };
+  query.ExecSQL();
+  database.Session().OnDBNotify = nullptr;
+  EXPECT_TRUE(query.Prepared()) << "it has lost its rows";
+  query.Last();
+  EXPECT_EQ(query.FieldByName("Name").AsString(), "Name1");
 }
 
 TEST_F(DatabaseTest, RenamesAFieldOfATableThatNobodyUses) {

@@ -194,8 +194,7 @@ void TKRVQuery::AbandonHandle() {
 void TKRVQuery::ExecSQL() {
   CheckInactive();
   const DatabaseWork work(*this);
-  Execute(false);
-  EndRun();
+  if (Execute(false)) EndRun();
 }
 
 bool TKRVQuery::Run() {
