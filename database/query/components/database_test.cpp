@@ -7,6 +7,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <random>
 #include <thread>
@@ -566,26 +567,27 @@ TEST_F(DatabaseTest, LetsAHandlerUseTheQueryWhoseEndClosesADatabase) {
   archive.SetKeepConnection(false);
   TKRVQuery query;
   query.SetDatabaseName("Company");
-  query.SetSQL("SELECT * INTO Archive.People FROM People");
-  database.Session().OnDBNotify = [&](TKRVDatabaseEvent event, const TKRVDatabase& closed) {
-    if (event != TKRVDatabaseEvent::Closed || &closed != &archive) return;
+  // `use` is called when the end of the script closes the archive.
+  const auto run = [&](const char* script, const std::function<void()>& use) {
+    query.SetSQL(script);
+    database.Session().OnDBNotify = [&](TKRVDatabaseEvent event, const TKRVDatabase& closed) {
+      if (event == TKRVDatabaseEvent::Closed && &closed == &archive) use();
+    };
+    query.ExecSQL();
+    database.Session().OnDBNotify = nullptr;
+  };
+  run("SELECT * INTO Archive.People FROM People", [&] {
     query.SetSQL("DELETE FROM People");
     query.ExecSQL();
-  };
-  query.ExecSQL();
-  database.Session().OnDBNotify = nullptr;
+  });
   EXPECT_EQ(CountPeople("Archive"), 1);
   EXPECT_EQ(CountPeople(), 0);
 
   AddPeople(2);
-  query.SetSQL("SELECT * INTO Archive.Copy FROM People; DELETE FROM People WHERE Name = 'Name0'");
-  database.Session().OnDBNotify = [&](TKRVDatabaseEvent event, const TKRVDatabase& closed) {
-    if (event != TKRVDatabaseEvent::Closed || &closed != &archive) return;
+  run("SELECT * INTO Archive.Copy FROM People; DELETE FROM People WHERE Name = 'Name0'", [&] {
     query.SetSQL("SELECT * FROM People");
     query.Open();
-  };
-  query.ExecSQL();
-  database.Session().OnDBNotify = nullptr;
+  });
   EXPECT_TRUE(query.Prepared()) << "it has lost its rows";
   query.Last();
   EXPECT_EQ(query.FieldByName("Name").AsString(), "Name1");

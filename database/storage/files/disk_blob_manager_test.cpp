@@ -366,7 +366,21 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
   EXPECT_EQ(Program(file).Write('e').Page, value.Page);
 }
 
-// Otherwise, a program that shows other values from morning to night, with locks around them (lent_page_locks.h), would
+// The first 1,000 pages of a file, locked as by a program that shows values on both sides of them (lent_page_locks.h).
+class LockedPages {
+ public:
+  explicit LockedPages(const TestFile& name) {
+    file_.OpenFile(name.path, TKRVDatabaseFile::Access::Read, TKRVDatabaseFile::Others::ReadWrite);
+    const TKRVPageRun all{0, 1000};
+    EXPECT_TRUE(locks_.Lock({&all, 1}));
+  }
+
+ private:
+  TKRVDatabaseFile file_;
+  TKRVLentPageLocks locks_{file_};
+};
+
+// Otherwise, a program that shows other values from morning to night, with locks around them, would
 // keep the room of the days before.
 TEST(SharedLentBlobs, LeaveTheirRoomToWhoeverOpensTheFileAlone) {
   const TestFile name;
@@ -381,26 +395,18 @@ TEST(SharedLentBlobs, LeaveTheirRoomToWhoeverOpensTheFileAlone) {
   }
   Program next(name);
   next.pages->FreeLostPages();
-  TKRVDatabaseFile file;
-  file.OpenFile(name.path, TKRVDatabaseFile::Access::Read, TKRVDatabaseFile::Others::ReadWrite);
-  TKRVLentPageLocks locks(file);
-  const TKRVPageRun around{0, 1000};
-  ASSERT_TRUE(locks.Lock({&around, 1}));
+  const LockedPages around(name);
   EXPECT_EQ(next.Write('b').Page, value.Page);
 }
 
-// Such locks cover other pages, too (lent_page_locks.h). A program that knows a record there must see that it is gone.
+// Such locks cover other pages, too. A program that knows a record there must see that it is gone.
 TEST(SharedLentBlobs, DoNotKeepRecordsThatLieBetweenThem) {
   const TestFile name;
   TKRVDiskPageManager::CreateDatabaseFile(name.path, {.Text = "secret"}, 8, 4096);
   Program writer(name), reader(name);
   const int32_t page = writer.pages->AddPage(Program::kUser, PageType::Records).PageNo();
   writer.pages->ApplyChanges(Program::kUser);
-  TKRVDatabaseFile file;
-  file.OpenFile(name.path, TKRVDatabaseFile::Access::Read, TKRVDatabaseFile::Others::ReadWrite);
-  TKRVLentPageLocks locks(file);
-  const TKRVPageRun around{0, 1000};
-  ASSERT_TRUE(locks.Lock({&around, 1}));
+  const LockedPages around(name);
   writer.pages->RemovePage(Program::kUser, page);
   writer.pages->ApplyChanges(Program::kUser);
   std::array<std::byte, PageHeader::kSize> header;

@@ -55,7 +55,7 @@ TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() 
                            FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged).page.Buffer + kFirstList)
                      : PageHeader::ReadNextPage(lists_.back().page.Buffer);
   const auto isKnown = [=](const Map& list) { return list.page.PageNo == pageNo; };
-  // After a loss of power, the links may form a circle. FreeEmptyLists ends there, as it has freed that page.
+  // After a loss of power, the links may form a cycle. FreeEmptyLists ends there, as it has freed that page.
   if (pageNo <= 0 || !IsPageUsed(pageNo) || std::ranges::any_of(lists_, isKnown)) return nullptr;
   Map list;
   list.page.PageNo = pageNo;
