@@ -681,7 +681,8 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
   return accept;
 }
 
-// `change` sets one of the filter's properties. If the new filter fails, all of them are restored.
+// `change` sets one of the filter's properties. If the new filter fails, all of them are restored. Some
+// conditions fail only when they meet a record.
 void TKRVDataSet::ChangeFilter(const std::function<void()>& change) {
   const Operation operation(*this);
   if (!Active()) return change();
@@ -692,16 +693,24 @@ void TKRVDataSet::ChangeFilter(const std::function<void()>& change) {
   const bool wasFiltered = Filtered();
   change();
   if (!wasFiltered && !Filtered()) return;
+  const auto apply = [this] { Filtered() ? ActivateFilters() : DeactivateFilters(); };
+  bool isInForce = false;
   try {
-    Filtered() ? ActivateFilters() : DeactivateFilters();
+    apply();
+    isInForce = true;
+    InternalFirst();
+    First();
   } catch (...) {
+    // When a record was found, something else has failed, as a data link.
+    if (isInForce && (!Active() || !cursor_->Bof)) throw;
     TDataSet::SetFilter(text);
     TDataSet::SetFilterOptions(options);
     TDataSet::SetOnFilterRecord(accepts);
     TDataSet::SetFiltered(wasFiltered);
+    if (isInForce) apply();
+    UpdateCursorPos();
     throw;
   }
-  First();
 }
 
 void TKRVDataSet::SetFiltered(bool filtered) {

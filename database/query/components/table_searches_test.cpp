@@ -58,10 +58,21 @@ TEST_F(TableTest, FiltersRecords) {
 
   table.SetOnFilterRecord([](TDataSet& self, bool& accept) { accept = self.GetRecNo() > 1; });
   EXPECT_THROW(table.SetFiltered(true), EDatabaseError);
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ") << "as before";
+  bool fails = false;
+  table.SetOnFilterRecord([&](TDataSet& self, bool&) {
+    if (fails) self.GetRecNo();
+  });
+  table.SetFilter("");
+  table.SetFiltered(true);
+  fails = true;
   EXPECT_THROW(table.Names(), EDatabaseError) << "without an answer, all records would pass";
   EXPECT_THROW(table.Delete(), EDatabaseError);
-  table.SetFiltered(false);
-  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  fails = false;
+  table.SetFilter("[Year] = 1990");
+  EXPECT_THROW(table.SetFilter("CAST(Name AS INTEGER) = 1"), EKRVException)
+      << "fails at the first record";
+  EXPECT_EQ(table.Names(), "Anna Carl ");
 
   table.SetOnFilterRecord([](TDataSet&, bool& accept) { accept = false; });
   table.SetFiltered(true);
