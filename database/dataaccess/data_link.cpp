@@ -65,6 +65,8 @@ void TDataLink::DataEvent(TDataEvent event, TField* field) {
     return;
   } else if (event == deCheckBrowseMode) {
     CheckBrowseMode();
+  } else if (event == deUpdateRecord) {
+    UpdateRecord();
   } else {
     RecordChanged(event == deFieldChange ? field : nullptr);
   }

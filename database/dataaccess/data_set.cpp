@@ -57,7 +57,9 @@ void TDataSet::Open() {
     hasRecord_ = Fetch(gmNext);
     bof_ = true;
     eof_ = !hasRecord_;
+    if (const auto goBack = std::exchange(goBack_, {}); goBack && hasRecord_) goBack();
     opening_ = NextOpening();
+    isReopening_ = false;  // handlers may close the data set for other reasons
   } catch (...) {
     CloseRecords();
     throw;
@@ -79,17 +81,33 @@ void TDataSet::Close() {
   if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   CloseRecords();
-  DataEvent(deUpdateState);  // last: a link may open the data set again
+  if (!isReopening_) DataEvent(deUpdateState);  // last: a link may open the data set again
   Notify(AfterClose);
 }
 
-void TDataSet::Reopen() {
-  const struct End {
-    bool& isReopening;
-    ~End() { isReopening = false; }
-  } end{isReopening_ = true};
-  Close();
-  Open();
+// Data links learn of both at once: details would otherwise leave their records.
+void TDataSet::Reopen(std::function<void()> goBack) {
+  if (goBack && hasRecord_)
+    goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_] {
+      goBack();
+      if (!Fetch(gmCurrent) && !Fetch(gmNext)) Fetch(gmPrior);
+      bof_ = bof;
+      eof_ = eof;
+    };
+  isReopening_ = true;
+  const auto end = [this] {
+    isReopening_ = false;
+    goBack_ = {};
+  };
+  try {
+    Close();
+    Open();
+  } catch (...) {
+    end();
+    if (!Active()) DataEvent(deUpdateState);
+    throw;
+  }
+  end();
 }
 
 void TDataSet::SetInactive() {
@@ -154,19 +172,35 @@ void TDataSet::SetState(TDataSetState state) {
 }
 
 void TDataSet::DataEvent(TDataEvent event, TField* field) {
+  std::vector<TField*> changed;
   if (event == deFieldChange) {
     modified_ = true;
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
-    if (isData && state_ != dsSetKey && (AutoCalcFields || IsLookupKey(*field)))
+    if (calcFieldsSize_ > 0 && isData && state_ != dsSetKey &&
+        (AutoCalcFields || IsLookupKey(*field))) {
       GetCalcFields(active_.get());
+      changed.push_back(field);
+      for (const auto& each : fields_)
+        if (each->FieldKind != TFieldKind::fkData) changed.push_back(each.get());
+    }
   }
-  // Opening and closing are broadcast even while controls are disabled.
-  if (disabled_ > 0 && event != deUpdateState) return;
-  TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, field); });
+  // Opening and closing are broadcast even while controls are disabled. They are also asked for what the user has
+  // typed, unless that belongs to a record that the data set has left meanwhile.
+  if (disabled_ > 0 && event != deUpdateState) {
+    isAheadOfControls_ |= event == deDataSetChange;
+    if (event != deCheckBrowseMode || isAheadOfControls_) return;
+    event = deUpdateRecord;
+  }
+  const auto tell = [&](TField* each) {
+    TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, each); });
+  };
+  changed.empty() ? tell(field) : TellAll(changed, [&](TField& each) { tell(&each); });
 }
 
 void TDataSet::EnableControls() {
-  if (disabled_ > 0 && --disabled_ == 0) DataEvent(deDataSetChange);
+  if (disabled_ == 0 || --disabled_ > 0) return;
+  isAheadOfControls_ = false;
+  DataEvent(deDataSetChange);
 }
 
 TDataSet* TDataSet::Master() const {
@@ -354,6 +388,11 @@ void TDataSet::BeginInsert(bool append) {
 
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
+// After handlers: the record that the user has chosen may be gone, and a neighbour in its place.
+void TDataSet::CheckStillAt(const TBookmark& chosen) {
+  if (Active() && GetBookmark() != chosen) DatabaseError("Record not found", this);
+}
+
 void TDataSet::Edit() {
   const Operation operation(*this);
   CheckCanMove();
@@ -362,8 +401,10 @@ void TDataSet::Edit() {
   if (!hasRecord_) return Insert();
   CheckBrowseMode();
   CheckCanModify();
+  const TBookmark chosen = GetBookmark();
   NotifyWhileOpen(BeforeEdit);
   if (state_ != dsBrowse) return;  // the handler has begun it, or an insert
+  CheckStillAt(chosen);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalEdit, OnEditError);
   for (auto& field : fields_) field->Modified = false;
@@ -403,9 +444,27 @@ void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
   }
 }
 
-void TDataSet::Store(void (TDataSet::*operation)()) {
+bool TDataSet::EndEditForMaster() {
+  if (isStoring_) return false;
+  CheckBrowseMode();
+  return true;
+}
+
+// Collects what belongs to the record. A handler that moves or posts would store the record within its own storing,
+// and so on.
+void TDataSet::PrepareToStore() {
+  if (isStoring_)
+    DatabaseError("Cannot perform this operation while the dataset posts a record", this);
+  const struct End {
+    bool& isStoring;
+    ~End() { isStoring = false; }
+  } end{isStoring_ = true};
   DataEvent(deCheckBrowseMode);
   Notify(BeforePost);
+}
+
+void TDataSet::Store(void (TDataSet::*operation)()) {
+  PrepareToStore();
   if (state_ == dsEdit || state_ == dsInsert)
     CheckRequiredFields();  // the handler may have ended it
   Attempt(operation, OnPostError);
@@ -456,8 +515,7 @@ void TDataSet::Delete() {
   CheckCanModify();
   DataEvent(deCheckBrowseMode);
   CheckActive();
-  const bool wasEdited = state_ == dsEdit;
-  const TBookmark edited = wasEdited ? GetBookmark() : TBookmark();
+  const TBookmark chosen = GetBookmark();
   Notify(BeforeDelete);
   Notify(BeforeScroll);
   if (state_ == dsEdit && DropEdit()) {
@@ -468,7 +526,7 @@ void TDataSet::Delete() {
     DataEvent(deDataSetChange);
     Notify(AfterCancel);
   }
-  if (wasEdited && Active() && GetBookmark() != edited) DatabaseError("Record not found", this);
+  CheckStillAt(chosen);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalDelete, OnDeleteError);
   Resync();
@@ -582,7 +640,6 @@ void TDataSet::CreateFields() {
   constexpr size_t kMostClosed = 200;
   if (!isReopening_ && closedFields_.size() > kMostClosed)
     closedFields_.erase(closedFields_.begin(), closedFields_.end() - kMostClosed);
-  isReopening_ = false;  // handlers may close the data set for other reasons
   fields_.insert(fields_.begin(), std::make_move_iterator(columns.begin()),
                  std::make_move_iterator(columns.end()));
 }
@@ -625,7 +682,8 @@ void TDataSet::GetCalcFields(std::byte* buffer) {
 
 // Walks for others
 
-TDataSetWalk::TDataSetWalk(TDataSet& dataSet) : dataSet_(dataSet), place_(dataSet.GetBookmark()) {
+TDataSetWalk::TDataSetWalk(TDataSet& dataSet)
+    : dataSet_(dataSet), place_(dataSet.GetBookmark()), bof_(dataSet.bof_), eof_(dataSet.eof_) {
   dataSet_.CheckBrowseMode();
   dataSet_.DisableControls();
   dataSet_.isWalked_ = true;
@@ -636,6 +694,8 @@ TDataSetWalk::~TDataSetWalk() {
   // Handlers and linked data sets may raise.
   try {
     dataSet_.GotoBookmark(place_);
+    dataSet_.bof_ = bof_;  // a program that is told of a record may be in the middle of a loop
+    dataSet_.eof_ = eof_;
   } catch (const std::exception&) {
     // The data set stays where the walk ended.
   }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "params.h"
 
@@ -189,6 +191,82 @@ TEST(DataSet, CalculatesFields) {
   data.Edit();
   data.Fields()[0]->SetAsInteger(7);
   EXPECT_EQ(twice.AsInteger(), 14);
+}
+
+// An edit field: holds what the user types until it is asked for, and shows one column.
+class Box : public TDataLink {
+ public:
+  explicit Box(TField& field) : field_(field) {}
+  void Type(int number) {
+    DataSet()->Edit();
+    typed_ = number;
+  }
+  int shown = 0;
+
+ protected:
+  void RecordChanged(TField* field) override {
+    if (field && field != &field_) return;
+    typed_.reset();
+    shown = field_.AsInteger();
+  }
+  void CheckBrowseMode() override {
+    if (typed_) field_.SetAsInteger(*std::exchange(typed_, {}));
+  }
+
+ private:
+  TField& field_;
+  std::optional<int> typed_;
+};
+
+TEST(DataLink, HandsOverWhatTheUserHasTyped) {
+  Numbers data({1, 2, 3});
+  TField& twice = data.AddCalculatedField({.Name = "Twice", .DataType = ftInteger});
+  data.OnCalcFields = [&](TDataSet& self) {
+    twice.SetAsInteger(2 * static_cast<Numbers&>(self).Value());
+  };
+  data.Open();
+  TDataSource source;
+  source.SetDataSet(&data);
+  Box box(*data.Fields()[0]), sum(twice);
+  box.SetDataSource(&source);
+  sum.SetDataSource(&source);
+  box.Type(10);
+  data.DisableControls();
+  data.Post();
+  EXPECT_EQ(data.Value(), 10);
+  data.EnableControls();
+  box.Type(20);
+  data.DisableControls();
+  data.Cancel();
+  data.Next();
+  data.Edit();
+  data.Post();
+  EXPECT_EQ(data.Value(), 2) << "that was typed into the record before";
+  data.EnableControls();
+  data.Edit();
+  data.Fields()[0]->SetAsInteger(4);
+  EXPECT_EQ(sum.shown, 8);
+}
+
+// As of a control that shows the records around the current one.
+TEST(DataSet, IsWalkedThroughWithinALoop) {
+  class List : public TDataLink {
+    void RecordChanged(TField*) override {
+      if (std::exchange(isReading_, true)) return;
+      for (TDataSetWalk walk(*DataSet()); walk.Next();) {
+      }
+      isReading_ = false;
+    }
+    bool isReading_ = false;
+  } list;
+  Numbers data({1, 2, 3});
+  data.Open();
+  TDataSource source;
+  source.SetDataSet(&data);
+  list.SetDataSource(&source);
+  int rounds = 0;
+  for (data.First(); !data.Eof() && rounds < 9; data.Next()) ++rounds;
+  EXPECT_EQ(rounds, 3);
 }
 
 TEST(DataLink, FollowsTheMastersFields) {

@@ -70,6 +70,7 @@ void TParams::AssignValues(const TParams& source) {
     if (TParam* param = FindParam(given.Name)) {
       param->Value = given.Value;
       param->Bound = given.Bound;
+      param->IsNew = true;
     }
   }
 }

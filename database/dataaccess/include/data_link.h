@@ -25,6 +25,7 @@ enum TDataEvent {
   deDataSetChange,    // the current record is another one, or other records are there
   deUpdateState,      // opened, closed, begun or ended an edit
   deCheckBrowseMode,  // the data set is about to leave the record
+  deUpdateRecord,     // the same while controls are disabled, and details don't follow
 };
 
 class TDataSource : public TComponent {
@@ -64,7 +65,8 @@ class TDataLink {
  protected:
   virtual void ActiveChanged() {}  // also from one open data set to another
   virtual void RecordChanged(TField* /*field; null: all*/) {}
-  virtual void CheckBrowseMode() {}
+  virtual void CheckBrowseMode() {}  // a control hands over what the user has typed
+  virtual void UpdateRecord() { CheckBrowseMode(); }
 
  private:
   friend class TDataSource;
@@ -92,6 +94,7 @@ class TMasterDataLink : public TDataLink {
   void CheckBrowseMode() override {
     if (!fields_.empty() && OnMasterLeave) OnMasterLeave();
   }
+  void UpdateRecord() override {}
   void RecordChanged(TField* field) override;
 
  private:

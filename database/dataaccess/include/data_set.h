@@ -111,7 +111,8 @@ class TDataSet : public TComponent {
   void CloseAnyway() noexcept;
   virtual void CheckCanClose() const { CheckCanMove(); }
 
-  // Moving posts an edit that changed something.
+  // Moving posts an edit that changed something. The last record isn't the newest one unless an index sorts them:
+  // new records take the places of deleted ones.
   void First();
   void Last();
   void Next() { MoveBy(1); }
@@ -123,7 +124,7 @@ class TDataSet : public TComponent {
   TBookmark GetBookmark();  // empty for a new record
   // EDatabaseError when that record is gone, or a filter hides it: the current record stays then.
   // The bookmark of a deleted record finds a new one that was stored in its place. When a query runs
-  // again, the rows that it has copied are recognised by their values.
+  // again, the rows that it has copied are recognised by their values, even if some have changed.
   void GotoBookmark(const TBookmark& bookmark);
   // Reads all records anew, also for filters that depend on the time or the program's state. The
   // list of a query that can't be edited begins at the top again; a bookmark leads back.
@@ -135,6 +136,8 @@ class TDataSet : public TComponent {
   void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
   void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
   void Edit();  // refused, until Refresh, for a record that another user has changed
+  // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
+  // filter hides the stored record, the data set stands at a neighbour.
   virtual void Post();
   void Cancel();
   void Delete();
@@ -216,7 +219,8 @@ class TDataSet : public TComponent {
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
 
-  // Data links get no events between these two calls, which may be nested.
+  // Data links get no events between these two calls, which may be nested: details don't follow. But controls are
+  // asked for what the user has typed when that is stored.
   void DisableControls() { ++disabled_; }
   void EnableControls();
 
@@ -274,6 +278,10 @@ class TDataSet : public TComponent {
 
   std::byte* ActiveBuffer() const { return active_.get(); }  // the current record
 
+  // Ends an edit, as moving does, since the master leaves its record. A record that is being stored stays: its
+  // BeforePost may change the master. False then.
+  bool EndEditForMaster();
+
   // Scope guard around a handler's call. While it lives, the data set's properties tell of the
   // given record instead of the current one. Guards nest: OnCalcFields may look up another record,
   // whose fields are calculated too.
@@ -318,7 +326,9 @@ class TDataSet : public TComponent {
   void CreateFields();  // from FieldDefs, before the calculated ones; or binds the persistent ones
   void CloseFields();
   [[noreturn]] void RaiseFieldNotFound(std::string_view name) const;
-  void Reopen();  // reads the records anew: fields keep what the program has set in them
+  // Reads the records anew: fields keep what the program has set in them. The data set begins with the
+  // first record or, if `goBack` is given, where this moves it, with Bof and Eof as they were.
+  void Reopen(std::function<void()> goBack = {});
   void GetCalcFields(std::byte* buffer);
 
   void SetState(TDataSetState state);
@@ -354,6 +364,7 @@ class TDataSet : public TComponent {
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
+  void PrepareToStore();
   std::unique_ptr<TField> OpenField(const TFieldDef& column, int32_t number);
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
@@ -363,6 +374,7 @@ class TDataSet : public TComponent {
   bool DropEdit();
   void EndEdit();
   void CheckCanModify() const;
+  void CheckStillAt(const TBookmark& chosen);
   void CheckRequiredFields() const;
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
@@ -376,11 +388,14 @@ class TDataSet : public TComponent {
   bool hadRecord_ = false;        // while inserting: `spare_` is the record before
   size_t calcFieldsSize_ = 0;
   int disabled_ = 0;
+  bool isAheadOfControls_ = false;  // has another record than they show, as they are disabled
+  bool isStoring_ = false;          // calls handlers before the record is stored
 
   std::vector<std::unique_ptr<TField>> fields_;
   std::vector<std::unique_ptr<TField>>
       closedFields_;  // of columns that aren't there; the last first
   bool isReopening_ = false;
+  std::function<void()> goBack_;  // see Reopen
   bool hasPersistentDataFields_ = false;
   std::vector<TDataSource*> sources_;
   std::vector<TDataSet*> lookedUpBy_;  // data sets with lookup fields that read this one
@@ -406,6 +421,7 @@ class TDataSetWalk {
  private:
   TDataSet& dataSet_;
   const TBookmark place_;
+  const bool bof_, eof_;
   bool hasBegun_ = false;
 };
 

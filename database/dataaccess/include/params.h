@@ -13,11 +13,12 @@ struct TParam {
   std::string Name = {};
   TKRVVariant Value{};  // without a type until it is set
   bool Bound = false;   // the application gave the value; others come from the master data set
+  bool IsNew = false;   // the application has given it since the query ran
 
   // A null without a type, like nullptr, is SQL's NULL.
   void SetValue(TKRVVariant value) {
     Value = value.DataType() == BaseType::None ? TKRVVariant(BaseType::Integer) : std::move(value);
-    Bound = true;
+    Bound = IsNew = true;
   }
 };
 
