@@ -306,6 +306,76 @@ TEST_F(MasterDetail, StoresWhatWasTypedIntoALiveQuery) {
   }
 }
 
+// Programs keep sums of the details in the master, and post it from the details' handlers.
+TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsPosted) {
+  const auto post = [&](TDataSet&) {
+    patients->Edit();
+    patients->FieldByName("name").SetAsString(patients->FieldByName("name").AsString() + "+");
+    patients->Post();
+  };
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  visitSource.SetDataSet(&query);
+  Run("INSERT INTO visits VALUES (13, 1, 'check'); INSERT INTO items VALUES (121, 12)");
+  for (const bool isLive : {false, true}) {
+    query.Close();
+    query.RequestLive = isLive;
+    query.Open();
+    query.Next();
+    items.Next();
+    post(query);
+    EXPECT_EQ(query.FieldByName("id").AsInteger(), 12);
+    EXPECT_EQ(items.FieldByName("id").AsInteger(), 121);
+    int rounds = 0;
+    for (query.First(); !query.Eof() && rounds < 9; ++rounds) {
+      query.Next();
+      post(query);
+    }
+    EXPECT_EQ(rounds, 3);
+  }
+  query.Prior();
+  query.BeforeEdit = query.BeforePost = query.BeforeDelete = post;
+  query.Edit();
+  query.FieldByName("reason").SetAsString("cough");
+  query.Post();
+  EXPECT_EQ(query.FieldByName("id").AsInteger(), 12);
+  EXPECT_EQ(query.FieldByName("reason").AsString(), "cough");
+  query.Delete();
+  EXPECT_EQ(Ids(query), "11 13 ");
+
+  query.BeforeEdit = query.BeforeDelete = [&](TDataSet& self) {
+    Run("DELETE FROM visits WHERE id = " + self.FieldByName("id").AsString());
+    post(self);
+  };
+  EXPECT_THROW(query.Delete(), EDatabaseError) << "the user has chosen no other one";
+  EXPECT_EQ(Ids(query), "13 ");
+  EXPECT_THROW(query.Edit(), EDatabaseError);
+  EXPECT_EQ(Ids(query), "");
+}
+
+TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
+  visits.BeforePost = [&](TDataSet&) {
+    patients->Edit();
+    patients->FieldByName("name").SetAsString("Anne");
+    patients->Post();
+  };
+  visits.Edit();
+  visits.FieldByName("reason").SetAsString("cough");
+  visits.Post();
+  EXPECT_EQ(visits.FieldByName("reason").AsString(), "cough");
+  visits.BeforePost = [](TDataSet& self) { self.Next(); };
+  visits.Edit();
+  visits.FieldByName("reason").SetAsString("fever");
+  EXPECT_THROW(visits.Post(), EDatabaseError);
+  visits.BeforePost = {};
+  visits.Post();
+  visits.BeforeScroll = [](TDataSet& self) { self.Close(); };
+  EXPECT_THROW(patients->Next(), EDatabaseError);
+  EXPECT_FALSE(visits.Active());
+}
+
 // A query that sorts leaves a temporary index, which would serve the same fields.
 TEST_F(MasterDetail, KeepsItsOrderBesideALiveQuery) {
   TKRVQuery sorted;

@@ -30,6 +30,11 @@ uint64_t HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
   return std::hash<std::string>()(values);
 }
 
+bool IsSame(const TKRVVariant& value, const TKRVVariant& other) {
+  return value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
+         (value.IsNull() || std::ranges::equal(value.Data(), other.Data()));
+}
+
 }  // namespace
 
 struct TKRVQuery::Context {
@@ -47,7 +52,9 @@ TKRVQuery::~TKRVQuery() {
 }
 
 void TKRVQuery::SetSQL(std::string_view text) {
+  isTextNew_ = true;
   if (text == sql_) return;
+  if (Active() && !IsInherited()) CheckBrowseMode();  // closing would drop an edit
   Disconnect();
   sql_ = text;
   if (!ParamCheck) return;
@@ -121,6 +128,8 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
   }
+  isTextNew_ = false;
+  for (TParam& param : Params) param.IsNew = false;
   if (!Prepared()) Prepare();
   context_->context.Start(isSilent);
   TKRVSQLProcessor& processor = context_->processor;
@@ -207,18 +216,25 @@ bool TKRVQuery::Run() {
 
 bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.IsResultStored(); }
 
-// Whether a parameter has another value than in the last run. Parameters that the program has
-// removed, or left to the master, don't count.
+// Parameters that the program has removed, or left to the master, don't count.
 bool TKRVQuery::IsAskedAnew() const {
   const TDataSet* const master = masterLink_.DataSet();
   const bool hasMaster = master && master->Active();
   const auto isSame = [&](const TParam& param, const TParam& before) {
-    const TKRVVariant &value = param.Value, &other = before.Value;
-    return (hasMaster && !param.Bound) ||
-           (value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
-            (value.IsNull() || std::ranges::equal(value.Data(), other.Data())));
+    return !param.IsNew && ((hasMaster && !param.Bound) || IsSame(param.Value, before.Value));
   };
-  return Params.size() == ranWith_.size() && !std::ranges::equal(Params, ranWith_, isSame);
+  return isTextNew_ ||
+         (Params.size() == ranWith_.size() && !std::ranges::equal(Params, ranWith_, isSame));
+}
+
+// Whether the rows are those for the values that the master has now.
+bool TKRVQuery::HasMastersRows() const {
+  const auto isSame = [&](const TParam& param, const TParam& before) {
+    const TField* const field =
+        param.Bound ? nullptr : masterLink_.DataSet()->FindField(param.Name);
+    return IsSame(field ? field->GetValue() : param.Value, before.Value);
+  };
+  return std::ranges::equal(Params, ranWith_, isSame);
 }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
@@ -278,6 +294,15 @@ void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
   rows.RecordBuffer = bufferBefore;
 }
 
+// To the row that was current before the query ran again or, if it is gone, to its place.
+void TKRVQuery::GoBackTo(const std::vector<std::byte>& record, const TBookmark& mark) {
+  if (context_->processor.ResultReadOnly()) {
+    InternalGotoBookmark(mark);
+    if (!Cursor()->Eof) return;
+  }
+  if (record.size() == GetRecordSize()) InternalSetToRecord(record.data());
+}
+
 void TKRVQuery::EditEnded() {
   if (isBehindMaster_) RefreshParams();
 }
@@ -287,11 +312,16 @@ void TKRVQuery::RefreshParams() {
   // Reopening would drop a pending edit, so that is stored first. If it can't be, the query runs
   // again when the edit ends.
   isBehindMaster_ = true;
-  CheckBrowseMode();
-  if (!isBehindMaster_) return;
+  if (!EndEditForMaster() || !isBehindMaster_) return;
+  std::function<void()> goBack;
+  if (!IsEmpty() && HasMastersRows())
+    goBack = [this, mark = GetBookmark(),
+              record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
+      GoBackTo(record, mark);
+    };
   DisableControls();
   try {
-    Reopen();
+    Reopen(std::move(goBack));
   } catch (...) {
     EnableControls();
     throw;

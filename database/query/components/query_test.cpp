@@ -98,7 +98,8 @@ TEST_F(QueryTest, TakesParameters) {
   EXPECT_EQ(Show(query), "") << "nobody without a city";
 }
 
-TEST_F(QueryTest, OpensAnewForOtherParameters) {
+// A program may keep a query, and read its rows to the end for each question.
+TEST_F(QueryTest, OpensAnewWhenItIsAskedAgain) {
   const std::string sql = "SELECT name FROM people WHERE city = :city ORDER BY name";
   const auto ask = [&](int city) {
     query.SetSQL(sql);
@@ -107,10 +108,13 @@ TEST_F(QueryTest, OpensAnewForOtherParameters) {
   };
   ask(1);
   EXPECT_EQ(Show(query), "Anna | Carl | ");
-  query.First();
-  query.Next();
+  query.Open();
+  EXPECT_TRUE(query.Eof()) << "asked for nothing";
   ask(1);
-  EXPECT_EQ(query.FieldByName("name").AsString(), "Carl") << "asked for nothing else";
+  EXPECT_EQ(Show(query), "Anna | Carl | ");
+  query.SetSQL(sql);
+  query.Open();
+  EXPECT_EQ(Show(query), "Anna | Carl | ");
   ask(2);
   EXPECT_EQ(Show(query), "Bert | ");
   query.Params[0] = {.Name = "city", .Value = TKRVVariant(1)};
@@ -193,9 +197,7 @@ TEST_F(QueryTest, EditsALiveResult) {
   query.Edit();
   query.FieldByName("name").SetAsString("Anne");
   query.FieldByName("notes").SetAsString("long");
-  query.Post();
-  query.Close();
-  query.SetSQL("SELECT name, notes FROM people ORDER BY name");
+  query.SetSQL("SELECT name, notes FROM people ORDER BY name");  // as a click on a title does
   query.Open();
   EXPECT_EQ(Show(query), "Anne long | Bert  | Carl  | ");
 

@@ -32,7 +32,7 @@ bool CanHold(const TKRVFieldDef& field, const TKRVVariant& value) {
 
 TKRVTable::TKRVTable(TComponent* owner) : TKRVDataSet(owner) {
   masterLink_.OnMasterLeave = [this] {
-    if (Active()) CheckBrowseMode();
+    if (Active()) EndEditForMaster();
   };
   masterLink_.OnMasterChange = [this] { MasterChanged(); };
   masterLink_.OnMasterDisable = [this] { MasterDisabled(); };
@@ -387,11 +387,11 @@ bool TKRVTable::CheckMasterRange() {
 void TKRVTable::MasterChanged() {
   if (!Active()) return;
   const bool isOther = CheckMasterRange();
-  CheckBrowseMode();
-  if (!isOther) return;
+  if (!EndEditForMaster() || !isOther) return;
   try {
     First();
   } catch (...) {
+    if (!Active()) throw;
     InternalFirst();  // a handler can't keep a record of the old one
     Resync();
     throw;
@@ -402,7 +402,7 @@ void TKRVTable::MasterDisabled() {
   if (!Active()) return;
   ForgetRange();
   const bool isOther = SetCursorRange();
-  CheckBrowseMode();
+  if (!EndEditForMaster()) return;
   UpdateCursorPos();
   if (isOther) Resync();
 }

@@ -32,8 +32,8 @@ class TKRVQuery : public TKRVDataSet {
   explicit TKRVQuery(TComponent* owner = nullptr);
   ~TKRVQuery() override;
 
-  // One statement or several. A new text closes the query and finds its parameters anew; those of
-  // the same names keep their values.
+  // One statement or several. A new text closes the query, after an edit was posted, and finds its
+  // parameters anew; those of the same names keep their values.
   const std::string& SQL() const { return sql_; }
   void SetSQL(std::string_view text);
   // Each parameter needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of
@@ -62,9 +62,9 @@ class TKRVQuery : public TKRVDataSet {
   void UnPrepare() { SetPrepared(false); }
 
   // Open runs the text and shows the rows of its last statement; TableHandleMissing when that gives
-  // none. When it is open, it runs again if a parameter has another value. ExecSQL wants no rows. Run opens the query
-  // when there are rows, and says so. A text that starts a transaction and fails leaves it open: TKRVDatabase::Rollback
-  // ends it.
+  // none. When it is open, it runs again if the text or a parameter was set since, even to the same.
+  // ExecSQL wants no rows. Run opens the query when there are rows, and says so. A text that starts a
+  // transaction and fails leaves it open: TKRVDatabase::Rollback ends it.
   void ExecSQL();
   bool Run();
   // Whether the rows are those of a table into which SELECT … INTO has copied them.
@@ -113,8 +113,9 @@ class TKRVQuery : public TKRVDataSet {
    protected:
     void ActiveChanged() override { query_.RefreshParams(); }
     void CheckBrowseMode() override {
-      if (query_.Active()) query_.CheckBrowseMode();
+      if (query_.Active()) query_.EndEditForMaster();
     }
+    void UpdateRecord() override {}
     void RecordChanged(TField* field) override {
       if (!field) query_.RefreshParams();
     }
@@ -128,8 +129,11 @@ class TKRVQuery : public TKRVDataSet {
   void EndContext();
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
+  bool HasMastersRows() const;
+  void GoBackTo(const std::vector<std::byte>& record, const TBookmark& mark);
 
   std::string sql_;
+  bool isTextNew_ = false;            // set since the last run
   TParams ranWith_;                   // in the last run
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened

@@ -89,7 +89,8 @@ class TKRVTable : public TKRVDataSet {
   void SetMasterFields(std::string_view names) { masterLink_.SetFieldNames(names); }
   TDataSource* GetDataSource() const override { return MasterSource(); }
 
-  // The last value that this session drew for the field; AutoincFieldUnknown when none.
+  // The last value that this session drew for the field, as that of a record just posted, which a filter may
+  // hide; AutoincFieldUnknown when none.
   int64_t GetLastAutoincValue(std::string_view field);
   int64_t GetLastAutoincValue(size_t fieldIndex);
 
@@ -124,7 +125,8 @@ class TKRVTable : public TKRVDataSet {
   bool RestructureTable(std::string& log);
   // Makes the table a copy of any other data set. `sourceIndexes`: the indexes of a source that
   // isn't of this engine. An existing table is replaced once the copy is complete, as by
-  // CreateTable; it stays when records are left out.
+  // CreateTable; it stays when records are left out. From a query come no indexes and,
+  // unless it is live, no counter.
   bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
   // Copies the table into its own database when `fileName` is empty, else into that file or into
   // "MEMORY".
