@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <unordered_set>
 
 #include "bits_array.h"
 #include "cursor.h"
@@ -18,16 +19,20 @@ namespace krv {
 
 namespace {
 
-// A hash of a row's values, but for large objects.
-uint64_t HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
-  std::string values;
-  for (size_t i = 0; i < fields.GetCount(); ++i) {
+// A hash of each value, but for large objects.
+std::vector<uint64_t> HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
+  std::vector<uint64_t> hashes(fields.GetCount());
+  for (size_t i = 0; i < hashes.size(); ++i) {
     const TKRVFieldDef& field = fields[i];
-    values += IsBitSet(i, row) ? '0' : '1';
-    if (!IsBaseBlobType(field.Type))
-      values.append(reinterpret_cast<const char*>(row) + field.MemoryOffset, field.RecordSize);
+    const bool isNull = IsBitSet(i, row);
+    if (isNull || IsBaseBlobType(field.Type)) {
+      hashes[i] = isNull;
+    } else {
+      const auto* const bytes = reinterpret_cast<const char*>(row) + field.MemoryOffset;
+      hashes[i] = std::hash<std::string_view>()({bytes, static_cast<size_t>(field.RecordSize)});
+    }
   }
-  return std::hash<std::string>()(values);
+  return hashes;
 }
 
 bool IsSame(const TKRVVariant& value, const TKRVVariant& other) {
@@ -260,17 +265,18 @@ void TKRVQuery::InternalRefresh() {
   Reopen();  // the rows are a copy: the text has to run again
 }
 
-// A copied row has another place after each run, so its bookmark also has a hash of its values.
+// A copied row has another place after each run, so its bookmark also has the hashes of its values.
 size_t TKRVQuery::BookmarkSize() const {
-  return TKRVDataSet::BookmarkSize() +
-         (context_->processor.ResultReadOnly() ? sizeof(uint64_t) : 0);
+  const size_t values =
+      context_->processor.ResultReadOnly() ? Cursor()->TableFieldDefs.GetCount() : 0;
+  return TKRVDataSet::BookmarkSize() + values * sizeof(uint64_t);
 }
 
 TBookmark TKRVQuery::GetBookmarkData(const std::byte* buffer) {
   TBookmark bookmark = TKRVDataSet::GetBookmarkData(buffer);
   if (!context_->processor.ResultReadOnly()) return bookmark;
-  const uint64_t hash = HashRow(Cursor()->TableFieldDefs, buffer);
-  const std::span<const std::byte> bytes = std::as_bytes(std::span(&hash, 1));
+  const std::vector<uint64_t> hashes = HashRow(Cursor()->TableFieldDefs, buffer);
+  const std::span<const std::byte> bytes = std::as_bytes(std::span(hashes));
   bookmark.insert(bookmark.end(), bytes.begin(), bytes.end());
   return bookmark;
 }
@@ -278,20 +284,50 @@ TBookmark TKRVQuery::GetBookmarkData(const std::byte* buffer) {
 void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
   TKRVDataSet::InternalGotoBookmark(bookmark);
   if (!context_->processor.ResultReadOnly()) return;
-  uint64_t hash;
-  std::memcpy(&hash, bookmark.data() + TKRVDataSet::BookmarkSize(), sizeof hash);
+  std::vector<uint64_t> wanted(Cursor()->TableFieldDefs.GetCount());
+  std::memcpy(wanted.data(), bookmark.data() + TKRVDataSet::BookmarkSize(),
+              wanted.size() * sizeof(uint64_t));
   TKRVLocalCursor& rows = *Cursor();
   std::byte* const bufferBefore = rows.RecordBuffer;
   {
     const CursorRecord row(rows);
-    const auto isRow = [&] { return HashRow(rows.TableFieldDefs, row.Bytes()) == hash; };
+    const auto isRow = [&] { return HashRow(rows.TableFieldDefs, row.Bytes()) == wanted; };
     if (rows.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok || !isRow()) {
       rows.SetToBegin();
       while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok && !isRow()) {
       }
+      if (rows.Eof) GoToChangedRow(wanted, row.Bytes());
     }
   }
   rows.RecordBuffer = bufferBefore;
+}
+
+// Some of the row's values have changed since the bookmark was taken. The columns in which no value comes twice tell
+// the rows apart, as numbers and names do: the row has kept at least half of these. If none has, it is gone.
+void TKRVQuery::GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row) {
+  struct Column {
+    std::unordered_set<uint64_t> Values = {};
+    bool IsTelling = true;
+    std::optional<TKRVRecordID> Row = {};  // with the wanted value
+  };
+  TKRVLocalCursor& rows = *Cursor();
+  std::vector<Column> columns(wanted.size());
+  rows.SetToBegin();
+  while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+    const std::vector<uint64_t> hashes = HashRow(rows.TableFieldDefs, row);
+    for (size_t i = 0; i < columns.size(); ++i) {
+      Column& column = columns[i];
+      if (!column.IsTelling) continue;
+      column.IsTelling = column.Values.insert(hashes[i]).second;
+      if (hashes[i] == wanted[i]) column.Row = rows.CurrentRecordID;
+    }
+  }
+  std::erase_if(columns, [](const Column& column) { return !column.IsTelling; });
+  for (const Column& column : columns) {
+    const auto agreeing = std::ranges::count(columns, column.Row, &Column::Row);
+    if (column.Row && 2 * agreeing >= std::ssize(columns))
+      return rows.SetBookmark({.RecordID = *column.Row});
+  }
 }
 
 // To the row that was current before the query ran again or, if it is gone, to its place.

@@ -224,5 +224,29 @@ TEST_F(QueryTest, RefreshesACopyByRunningAgain) {
   EXPECT_EQ(query.FieldByName("n").AsInteger(), 2);
 }
 
+// A list shows the records that the user edits in a dialog, and is read anew then.
+TEST_F(QueryTest, ABookmarkLeadsToTheRowThatWasEdited) {
+  Run("CREATE TABLE tasks (id INTEGER, title VARCHAR(9), state INTEGER)");
+  for (const char* task : {"1, 'paint', 1", "2, 'clean', 2", "3, 'cook', 1", "4, 'buy', 2"})
+    Run("INSERT INTO tasks VALUES (" + std::string(task) + ")");
+  TKRVQuery list;
+  list.SetInMemory(true);
+  list.SetSQL("SELECT title, state, id FROM tasks ORDER BY title");
+  const auto goBackAfter = [&](const char* change) {
+    list.Open();
+    EXPECT_TRUE(list.Locate("id", {TKRVVariant(2)}));
+    const TBookmark mark = list.GetBookmark();
+    Run(change);
+    list.Refresh();
+    list.GotoBookmark(mark);
+  };
+  goBackAfter("UPDATE tasks SET title = 'wash', state = 1 WHERE id = 2");
+  EXPECT_EQ(list.FieldByName("title").AsString(), "wash");
+  EXPECT_THROW(goBackAfter("DELETE FROM tasks WHERE id = 2"), EDatabaseError)
+      << "others share its state alone";
+  list.Close();
+  Run("DROP TABLE tasks");
+}
+
 }  // namespace
 }  // namespace krv

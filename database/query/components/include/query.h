@@ -130,6 +130,7 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
   bool HasMastersRows() const;
+  void GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row);
   void GoBackTo(const std::vector<std::byte>& record, const TBookmark& mark);
 
   std::string sql_;
