@@ -142,7 +142,9 @@ bool TakeRights(int file, const std::string& original) {
       fchown(file, static_cast<uid_t>(-1), status.st_gid) != 0) {
     mode &= ~static_cast<mode_t>(S_IRWXG) | ((mode & S_IRWXO) << 3);
   }
-  return fchmod(file, mode) == 0;
+  // The owner of a new file may always set its mode, unless the mount decides on the rights of all files, as on SMB
+  // shares and FAT disks.
+  return fchmod(file, mode) == 0 || errno == EPERM || errno == ENOTSUP;
 }
 
 bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced) {

@@ -4,15 +4,28 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
+
+// Replaces the system's function in this program: on a share whose files all have one owner, nobody else may
+// change their rights.
+namespace {
+bool isOnShare = false;
+}
+extern "C" int fchmod(int file, mode_t mode) {
+  if (!isOnShare) return static_cast<int>(syscall(SYS_fchmod, file, mode));
+  errno = EPERM;
+  return -1;
+}
 
 namespace platform {
 namespace {
@@ -65,6 +78,15 @@ TEST_F(FileReplacementTest, TheOldFileStaysUntilTheNewOneIsComplete) {
 
   for (const char* name : {"a", "a.new", "a.backup", "a.1-.new", "a.-1.new", "b.1-2.new", ".new"})
     EXPECT_FALSE(IsUnfinishedReplacement(name, "a")) << name;
+}
+
+TEST_F(FileReplacementTest, WhereTheMountDecidesOnRightsFilesAreReplacedToo) {
+  const std::string path = Put("a", "old");
+  isOnShare = true;
+  const std::error_code error = ReplaceFile(path, "new", AreRefused);
+  isOnShare = false;
+  EXPECT_FALSE(error) << error.message();
+  EXPECT_EQ(Read(path), "new");
 }
 
 TEST_F(FileReplacementTest, OnlyWhatKilledProcessesLeftIsRemoved) {

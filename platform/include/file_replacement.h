@@ -59,7 +59,8 @@ std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
 std::string FileIdentity(const std::string& path);
 
 // Gives an open file the owner, group and mode of the file at `original`, as far as this user may;
-// its own user can always write it. False when it can't get the mode.
+// its own user can always write it. Where the mount decides on rights, they stay as they are. False when the
+// original can't be read, or the disk fails.
 bool TakeRights(int file, const std::string& original);
 
 // Whether a killed process may have left `name` when it replaced the file `replaced` of the same
