@@ -217,18 +217,20 @@ TEST_F(AutoSetupTest, RestoredDetailLeavesWhatIsCleanClean) {
   }
 }
 
-TEST_F(AutoSetupTest, TheClassicCleanupCanBeTakenOutOfItsMatte) {
-  for (const int gain : {0, 100, 180, 500}) {
-    for (const int threshold : {0, 60}) {
-      controls.SetClassicCleanUp(gain);
-      controls.SetClassicCUThreshold(threshold);
-      for (const int clear : {10, 50, 90, 130}) {
-        const double removed = std::clamp((clear - threshold) / 255.0 * gain / 100, 0.0, 1.0);
-        if (removed == 1) continue;
-        const int cleaned = int(clear + removed * (255 - clear) + 0.5);
-        EXPECT_NEAR(BeforeClassicCleanup(cleaned, controls), clear, 2) << gain << " " << threshold;
-      }
-    }
+TEST_F(AutoSetupTest, AStrokeAlongHairBringsNoHazeBackHoweverStrongTheCleanupIs) {
+  for (const int strength : {150, 300, 500}) {
+    controls.SetCleanUp(strength);
+    controls.SetCUThreshold(0);
+    const auto left = [&](int transparency) {
+      return 1 - std::clamp((transparency - controls.GetCUThreshold()) / 255.0 *
+                                controls.GetCleanUp() / 100,
+                            0.0, 1.0);
+    };
+    for (int stroke = 0; stroke < 20; ++stroke)
+      DetailCleanupSetup(std::array{0, 30, 60, 90, 200, 230, 255}, controls);
+    EXPECT_GT(left(60), 0.9) << strength;
+    EXPECT_GT(left(90), 0.7) << strength;
+    EXPECT_EQ(left(200), 0) << strength;
   }
 }
 

@@ -23,17 +23,27 @@ constexpr double kMargin = 0.12;
 struct Cleanup {
   double threshold, gain;
 
-  // Raises the threshold, so that partly clear pixels keep more of their opacity. The gain rises
-  // with it: clear pixels, such as the backing between strands of hair, stay clear. A gain above
-  // kSteepest would show grain that is nearly clear.
+  // Gives the pixels of a stroke their opacity back. The least transparent one gets all of it, whatever that
+  // takes. The others get as much as leaves haze clear, such as that between strands of hair: the gain rises with
+  // the threshold. A gain above kSteepest would show grain that is nearly clear.
   Cleanup Keeping(std::span<const int> transparencies, double fullScale) const {
     constexpr double kSteepest = 2.5;
-    const double clear = gain > 0 ? threshold + 1 / gain : INFINITY;
-    double most = 0;
-    for (const int transparency : transparencies)
-      if (transparency / fullScale < clear) most = std::max(most, transparency / fullScale);
-    const double raised = std::min(most + kMargin, clear - 1 / kSteepest);
-    return most > 0 && raised > threshold ? Cleanup{raised, 1 / (clear - raised) + 0.01} : *this;
+    constexpr double kHaze = 0.7;  // clear pixels from this transparency on stay clear
+    constexpr double kSmallLoss = 0.15;
+    if (gain <= 0) return *this;
+    const double steep = std::max(gain, kSteepest), clear = threshold + 1 / gain;
+    const double haze = std::max(clear, kHaze);
+    double most = 0, least = 1;
+    for (const int transparency : transparencies) {
+      const double share = transparency / fullScale;
+      if (share < haze) most = std::max(most, share);
+      least = std::min(least, share);
+    }
+    double raised = most > 0 ? std::min(most + kMargin, haze - 1 / steep) : threshold;
+    if (least < 1 && (least - std::max(raised, threshold)) * steep > kSmallLoss) raised = least;
+    if (raised <= threshold) return *this;
+    const double needed = 1 / (std::max(clear, raised + 1 / steep) - raised);
+    return {raised, needed > gain + 1e-6 ? needed + 0.01 : gain};
   }
 };
 
@@ -105,18 +115,6 @@ void ClassicNoiseSetup(int transparency, ControlTable& controls) {
   controls.SetClassicCUThresholdRaw(threshold);
   controls.SetClassicCleanUpRaw(std::max(controls.GetClassicCleanUpRaw(),
                                          ToInt(fullScale / (transparency - threshold) * 100)));
-}
-
-int BeforeClassicCleanup(int transparency, const ControlTable& controls) {
-  const double fullScale = std::max(controls.GetPixMax(), 1);
-  const double threshold = controls.GetClassicCUThresholdRaw() / fullScale;
-  const double gain = controls.GetClassicCleanUpRaw() / 100.0, share = transparency / fullScale;
-  if (gain <= 0 || share <= threshold) return transparency;
-  // The clean-up turns the transparency x into 1 - (1 - x) * (1 - (x - threshold) * gain). Of the
-  // two solutions for x, the smaller one is right.
-  const double sum = 1 + gain + threshold * gain, product = gain * (share + threshold * gain);
-  const double root = (sum - std::sqrt(std::max(sum * sum - 4 * product, 0.0))) / (2 * gain);
-  return ToInt(root * fullScale + 0.5);
 }
 
 // The matte sees a pixel as backing when density * (1 - gloss * distance) reaches 1 in all

@@ -32,6 +32,10 @@ Change FirstChange(const ControlTable& before, const ControlTable& now) {
   return first;
 }
 
+bool IsForSamples(RenderGoal goal) {
+  return goal == RenderGoal::Samples || goal == RenderGoal::Uncleaned;
+}
+
 // The command that gives the display the cursor of a mouse tool.
 const char* CursorCommand(int tool) {
   if (tool == kZoomIn) return "customCursorSet .cdisplay zoom";
@@ -172,7 +176,7 @@ int kvxRenderer::process(RenderGoal goal) {
   const bool suspended = controls_.GetSuspendRendering();
   messenger_.Send(".cdisplay configure -bg %s", suspended ? "#904040" : "#545454");
   // A tool that is used meanwhile must not read an old picture.
-  if (!buffers_.Full(kForeground) || (suspended && goal != RenderGoal::Samples)) {
+  if (!buffers_.Full(kForeground) || (suspended && !IsForSamples(goal))) {
     LogPrintf("Nothing to do. Leaving process loop early.");
     if (controls_.GetOK()) messenger_.Send("kvx_OK");
     return 1;
@@ -204,7 +208,7 @@ int kvxRenderer::process(RenderGoal goal) {
     LogPrintf(">>>>>user pressed OK ");
     messenger_.Send("kvx_OK");
   }
-  if (done && goal != RenderGoal::Samples) ShowOnAuxiliaryDisplay(ShownBuffers()[0]);
+  if (done && !IsForSamples(goal)) ShowOnAuxiliaryDisplay(ShownBuffers()[0]);
   controls_.SetAbort(0);
   return done;
 }
@@ -222,7 +226,8 @@ void kvxRenderer::TakeControls(RenderGoal goal) {
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, renderedBlock_.begin());
   if (goal == Snapshot || goal == Output) rendered_.SetProxy(1);
   if (goal == Output) rendered_.SetDynaProxy(0);
-  if (goal == Samples || goal == Output) {
+  if (goal == Uncleaned) rendered_.SetCleanup(0);
+  if (IsForSamples(goal) || goal == Output) {
     rendered_.SetCurrBuff(goal == Output ? controls_.GetOutBuff() : kComposite);
     rendered_.SetSplit(kNoSplit);
     rendered_.SetOutlineView(0);

@@ -153,7 +153,6 @@ class WindowOperations::Sampler {
   const char* SampleClearRegion(bool add);
   const char* SampleOpaque();
   const char* HoldDetail();
-  std::vector<int> TransparenciesBeforeCleanup() const;
   const char* RemoveNoise();
   const char* SampleSpill(bool remove);
   const char* TintShadow();
@@ -323,12 +322,10 @@ const char* WindowOperations::Sampler::HoldDetail() {
   // A stroke along hair touches clear backing, too, and doesn't ask for the shadows there.
   const auto inShadow = std::ranges::count_if(clicked_, [&](Point at) { return IsShadow(at); });
   const bool holdsShadow = 2 * inShadow > std::ssize(clicked_);
-  const std::vector<int> mattes = TransparenciesBeforeCleanup();
   std::vector<int> held;
-  for (size_t i = 0; i < clicked_.size(); ++i) {
-    if (IsShadow(clicked_[i]) == holdsShadow)
-      held.push_back(holdsShadow ? TransparencyAt(shadow_, clicked_[i]) : mattes[i]);
-  }
+  for (const Point at : clicked_)
+    if (IsShadow(at) == holdsShadow)
+      held.push_back(TransparencyAt(holdsShadow ? shadow_ : matte_, at));
   if (holdsShadow) {
     HoldShadowSetup(std::ranges::max(held), controls_);
     w_.EnableShadow();
@@ -343,27 +340,11 @@ const char* WindowOperations::Sampler::HoldDetail() {
   return holdsShadow ? "Hold Shadow" : "Restore Detail";
 }
 
-// The transparencies of the clicked pixels before the clean-up, which the classic matte includes.
-std::vector<int> WindowOperations::Sampler::TransparenciesBeforeCleanup() const {
-  const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
-  std::vector<int> transparencies;
-  for (const Point at : clicked_) {
-    const int matte = TransparencyAt(matte_, at);
-    transparencies.push_back(
-        isCleaned && matte < fullScale_ ? BeforeClassicCleanup(matte, controls_) : matte);
-  }
-  return transparencies;
-}
-
 const char* WindowOperations::Sampler::RemoveNoise() {
   const bool mono = controls_.GetMono();
-  // Computed before the loop, with the controls that the matte was made with: each point may change
-  // them.
-  const std::vector<int> mattes = TransparenciesBeforeCleanup();
   int leastShadow = fullScale_, leastMatte = fullScale_;
-  for (size_t i = 0; i < mattes.size(); ++i) {
-    const Point at = clicked_[i];
-    const int shadow = TransparencyAt(shadow_, at), matte = mattes[i];
+  for (const Point at : clicked_) {
+    const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
     if (mono) {
       MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
     } else if (controls_.GetShadow() && IsShadow(at) && shadow < leastShadow) {
@@ -463,8 +444,12 @@ void WindowOperations::samplesToIntelligence(Clicked clicked, const KelImg* pick
   }
 
   // Buffers that are not on display may come from old controls, or from another frame.
-  if (!picked && read != kForeground && !renderer_.IsCurrent(*read))
+  const bool setsCleanup = tool == kHoldDetail || tool == kRemoveNoise;
+  if (setsCleanup && controls_.IsClassic() && controls_.GetCleanup()) {
+    renderer_.process(RenderGoal::Uncleaned);
+  } else if (!picked && read != kForeground && !renderer_.IsCurrent(*read)) {
     renderer_.process(RenderGoal::Samples);
+  }
 
   const char* const text = Sampler(*this, std::move(clicked.points), picked).Run(tool);
   RecordChangedControls();

@@ -249,6 +249,25 @@ TEST_F(MouseToolTest, NoiseOfTheClassicMatteGoesClickByClick) {
   EXPECT_LT(Opacity(), 3);
 }
 
+TEST_F(MouseToolTest, WhatTheCleanupHasRemovedComesBack) {
+  for (const int algorithm : {kMainAlgorithm, kClassicAlgorithm}) {
+    operations.ResetCleanup();
+    controls.SetCleanup(0);
+    controls.SetAlgorithm(algorithm);
+    Key({80, 165, 70});
+    const double veil = Opacity();
+    ASSERT_GT(veil, 80);
+    controls.SetCleanup(1);
+    controls.SetCleanUp(300);
+    controls.SetClassicCleanUp(300);
+    renderer.process();
+    ASSERT_EQ(Opacity(), 0);
+    Click(kHoldDetail, kMiddle);
+    EXPECT_NEAR(Opacity(), veil, 3) << algorithm;
+    EXPECT_TRUE(controls.GetCleanup());
+  }
+}
+
 TEST_F(MouseToolTest, OneStrokeOverAGreyBackingLeavesTheSubject) {
   for (const int grey : {0, 120, 250}) {
     const uint8_t back = static_cast<uint8_t>(grey),

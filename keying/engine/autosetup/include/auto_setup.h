@@ -43,12 +43,9 @@ void HoldShadowSetup(int transparency, ControlTable& controls);
 void ShadowNoiseSetup(int transparency, ControlTable& controls);
 void NoiseCleanupSetup(int transparency, ControlTable& controls);
 void ClassicNoiseSetup(int transparency, ControlTable& controls);
-// From all pixels of a stroke: those that the clean-up makes clear are backing, and stay clear.
+// From all pixels of a stroke.
 void DetailCleanupSetup(std::span<const int> transparencies, ControlTable& controls);
 void ClassicDetailSetup(std::span<const int> transparencies, ControlTable& controls);
-// The transparency that a pixel of the classic matte had before the clean-up. It can't be recovered
-// for pixels that the clean-up has made fully clear.
-int BeforeClassicCleanup(int transparency, const ControlTable& controls);
 void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& controls);
 
 // clear_region_setup.cpp: which pixels count as clean backing, from points that do and don't.

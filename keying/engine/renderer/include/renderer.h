@@ -24,10 +24,11 @@ struct Pass;
 
 // The purpose of a render.
 enum class RenderGoal {
-  Display,   // what the editing window shows, as finely as Proxy says
-  Snapshot,  // the same with every pixel
-  Samples,   // what the mouse tools read, whatever is on display
-  Output,    // what the host wants, and nothing else
+  Display,    // what the editing window shows, as finely as Proxy says
+  Snapshot,   // the same with every pixel
+  Samples,    // what the mouse tools read, whatever is on display
+  Uncleaned,  // the same before the clean-up, which the classic matte includes
+  Output,     // what the host wants, and nothing else
 };
 
 class kvxRenderer {
