@@ -33,6 +33,23 @@ TEST_F(Kvxhost, OKKeysAllFramesWithTheNewControlsWhicheverFrameIsShown) {
     EXPECT_TRUE(ReadPng(Path("keyed/" + name)).pixels == ReadPng(Path("plain/" + name)).pixels)
         << name;
   EXPECT_NE(Read("keyed/f0.png"), Read("keyed/f1.png"));
+
+  Start("--background background.png --settings keyed/f0.kvx -o again f2.png");
+  ASSERT_EQ(ExitStatus(), 0);
+  EXPECT_EQ(Read("again/f2.png"), Read("keyed/f2.png"));
+}
+
+TEST_F(Kvxhost, WhatWasChosenByEyeOutlastsAFailureAndOtherSettings) {
+  std::filesystem::create_directory(Path("keyed"));
+  machine_.Write(Path("keyed/f0.kvx"), "setHue 9\n");
+  Open("--set Hue=7");
+  const std::string frame = Read("f1.png");
+  machine_.Write(Path("f1.png"), frame.substr(0, frame.size() / 2));
+  Click(".cLess", "hok");
+  EXPECT_EQ(ExitStatus(), 1);
+  EXPECT_THAT(Read("said"), HasSubstr("keyed/f0-2.kvx"));
+  EXPECT_THAT(Read("keyed/f0-2.kvx"), HasSubstr("setHue 7\n"));
+  EXPECT_EQ(Read("keyed/f0.kvx"), "setHue 9\n");
 }
 
 TEST_F(Kvxhost, ResultsHaveTheShapeOfTheOutputChosen) {

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <clocale>
 #include <csignal>
@@ -290,6 +291,23 @@ void Edit(Shot& shot) {
   DisableMissingInputs(shot);  // the window may have loaded settings
 }
 
+// Saves the settings beside the results, under the name of the first frame. Files that are there already stay.
+void SaveSettings(Shot& shot, const Options& options) {
+  const std::string start = options.folder / fs::path(options.frames[0]).stem();
+  std::string path = start + ".kvx";
+  FILE* file;
+  for (int count = 2; !(file = std::fopen(path.c_str(), "wx")) && errno == EEXIST; ++count)
+    path = start + "-" + std::to_string(count) + ".kvx";
+  if (file) std::fclose(file);
+  if (file && KelSaveControls(shot.controls, path.c_str())) {
+    std::printf("Settings saved as %s (--settings takes it)\n", path.c_str());
+    std::fflush(stdout);
+    return;
+  }
+  if (file) std::remove(path.c_str());
+  std::fprintf(stderr, "kvxhost: the settings can't be saved as %s\n", path.c_str());
+}
+
 // Outside the editing window the classic algorithm ignores BGMode: it composites over the
 // background image, and without one puts out the subject alone.
 bool NeedsDrawnBackground(Shot& shot) {
@@ -320,6 +338,7 @@ void Run(const Options& options) {
   ApplyOptions(shot, options);
   if (options.edit) {
     Edit(shot);
+    SaveSettings(shot, options);  // before the work, which may fail
     start = std::chrono::steady_clock::now();
   }
 

@@ -27,7 +27,8 @@ const char* const kUsage =
                       with any backing; may be repeated. A name that there is not is answered
                       with those there are.
   --edit              opens the editing window on the first frame, after all other options are
-                      applied. OK keys all frames; Cancel writes nothing and exits with 1.
+                      applied. OK saves the settings beside the results, for --settings, and keys
+                      all frames; Cancel writes nothing and exits with 1.
 
 These settings rescue most real shots:
   --set ScreenCorrect=1                    evens out a creased or unevenly lit backing
