@@ -303,6 +303,24 @@ TEST_F(SqlFiles, ChangeAllRowsOrNone) {
   EXPECT_EQ(other.Run("SELECT a FROM t WHERE id = 1"), "new");
 }
 
+// Behind START TRANSACTION, COMMIT and ROLLBACK, words without effect are passed over, but not the
+// next statement when its semicolon is missing.
+TEST_F(SqlFiles, PassOverNoStatementBehindAMissingSemicolon) {
+  TUser me(path_);
+  me.Run("CREATE TABLE t (id INTEGER)");
+  const std::string insert = "INSERT INTO t VALUES (1)";
+  for (const std::string script : {"START TRANSACTION\n" + insert + "; COMMIT",
+                                   "START TRANSACTION READ WRITE " + insert + "; COMMIT",
+                                   "START TRANSACTION; COMMIT WORK " + insert,
+                                   "START TRANSACTION; " + insert + "; ROLLBACK SELECT * FROM t"}) {
+    EXPECT_EQ(me.Run(script), "error 20260") << script;
+  }
+  EXPECT_EQ(me.Run("START TRANSACTION ISOLATION LEVEL READ COMMITTED, READ WRITE; " + insert +
+                   "; COMMIT WORK -- DELETE\n; START TRANSACTION; DELETE FROM t;"
+                   "ROLLBACK TO SAVEPOINT [select]; SELECT * FROM t"),
+            "1");
+}
+
 // A DELETE without a condition empties the trees of the table instead of going through its records.
 TEST_F(SqlFiles, LoseAllRowsAtOnce) {
   TUser me(path_), other(path_);

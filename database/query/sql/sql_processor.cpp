@@ -138,7 +138,7 @@ std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand(TToken& 
     case Keyword::Commit:
       return TKRVTransactionParser(lexer_).ParseCommit();
     case Keyword::Rollback:
-      return std::make_unique<TKRVSQLRollback>();
+      return TKRVTransactionParser(lexer_).ParseRollback();
     default:
       if (token.TokenType == tktLeftParenthesis) return ParseQuery();
       throw EKRVException::CreateFmt(
