@@ -74,13 +74,16 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
   if (isRounding && IsIntegerType(value_.DataType())) return;
   if (!value_.IsNumeric()) value_.ConvertToType(BaseType::Float);
   const double x = isRounding ? static_cast<double>(ReadShownNumber(value_)) : value_.GetAsDouble();
-  const auto putWhole = [this](double result) {
+  // What was no number, as a broken sensor's value in a column, doesn't fail for all the others.
+  const auto putWhole = [this, x](double result) {
     constexpr double kLimit = 9223372036854775808.0;
+    if (!std::isfinite(x)) return value_.SetNull();
     if (!(result >= -kLimit && result < kLimit)) RaiseOutOfRange(Operator);
     value_.PutResult(BaseType::LargeInt, static_cast<int64_t>(result));
   };
-  const auto putFloat = [this](double result) {
-    if (!std::isfinite(result)) RaiseOutOfRange(Operator);
+  const auto putFloat = [this, x](double result, double second = 0) {
+    const bool isGiven = std::isfinite(x) && std::isfinite(second);
+    if (!std::isfinite(result) && isGiven) RaiseOutOfRange(Operator);
     value_.Put(BaseType::Float, result);
   };
   switch (Operator) {
@@ -102,7 +105,9 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
       return putFloat(std::sqrt(x));
     case Power: {
       const TKRVVariant& exponent = Children[1]->GetValue();
-      return exponent.IsNull() ? value_.SetNull() : putFloat(std::pow(x, exponent.GetAsDouble()));
+      if (exponent.IsNull()) return value_.SetNull();
+      const double y = exponent.GetAsDouble();
+      return putFloat(std::pow(x, y), y);
     }
     case Ceil:
       return putWhole(std::ceil(x));

@@ -100,7 +100,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
                           !(Lexer.PeekNextToken(next) && next.TokenType == tktLeftParenthesis);
     FailAtValue(errors::ConditionExpected,
                 std::string("Boolean expression expected, but '%s' found at line %d, column %d") +
-                    (isColumn ? ". A column is compared, as in paid = TRUE" : ""));
+                    (isColumn ? ". A column is compared, as in paid = TRUE or stock <> 0" : ""));
   }
   if (!Accept(Keyword::Is)) return condition;
   bool isNegated = Accept(Keyword::Not);

@@ -358,7 +358,7 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
       {"flag",
        "Boolean expression expected, but 'flag' found at line 1, column 1. A column is compared, "
        "as "
-       "in paid = TRUE - Native error: 30066"},
+       "in paid = TRUE or stock <> 0 - Native error: 30066"},
       {"a = 1 AND",
        "Boolean expression expected, but '' found at line 1, column 7 - Native error: 30066"},
       {"a = 1 - FOO(2)",

@@ -104,9 +104,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(const TFunction& funct
     node->Children.push_back(std::move(second));
   }
   if (function.Operator == TKRVExprOperator::Round && Is(tktComma)) {
-    Fail(codes.Closing,
-         "Token ')' expected, but '%s' found at line %d, column %d. For two decimals, write "
-         "ROUND(a * 100) / 100.0");
+    Fail(codes.Closing, std::string("Token ')' expected, but '%s' found at line %d, column %d")
+                            .append(kRoundingHint));
   }
   Expect(tktRightParenthesis, codes.Closing);
   return node;
@@ -221,7 +220,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
     throw EKRVException::CreateFmt(
         errors::CastImpossible,
         "Cannot convert an expression to specified type: '%s' at line %d, column %d" +
-            GetTypeHint(Token.Text),
+            GetTypeHint(Lexer, true),
         type == AdvancedType::None ? Token.Text : AdvancedTypeToSQLName(type), Token.LineNum,
         Token.ColumnNum);
   }

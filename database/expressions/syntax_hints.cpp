@@ -16,40 +16,54 @@ struct TOtherWord {
   std::string_view Word, Instead;
 };
 
-constexpr std::string_view kFirstWithValue = "CASE WHEN a IS NULL THEN b ELSE a END",
-                           kChoice = "CASE WHEN ... THEN ... ELSE ... END",
-                           kPartOfDate = "TOSTRING(date, 'YYYY'), with MM for the month",
-                           kPartOfText = "SUBSTRING(text, first, count)",
-                           kPlaceInText = "POS(part, text)", kCut = "SELECT TOP count, first";
+// Whoever follows a hint to the letter gets what he wanted: also for NULL, which '' is too, for
+// negative numbers, MONEY and moments with a time.
+constexpr std::string_view kFirstWithValue =
+    "CASE WHEN a IS NULL THEN b ELSE a END, but (a <> b OR a IS NULL) for COALESCE(a, '') <> b";
+constexpr std::string_view kChoice = "CASE WHEN ... THEN ... ELSE ... END";
+constexpr std::string_view kPartOfDate =
+    "CAST(TOSTRING(date, 'MM') AS INTEGER), with YYYY, DD, HH24 or NN for year, day, hour or "
+    "minute";
+constexpr std::string_view kDateAsText = "TOSTRING(date, 'YYYY-MM-DD HH24:NN:SS')";
+constexpr std::string_view kPartOfText =
+    "SUBSTRING(text, first, count), from LENGTH(text) - 3 for the last 4 letters";
+constexpr std::string_view kPlaceInText = "POS(part, text)";
+constexpr std::string_view kRemainder =
+    "a - a / b * b for whole numbers, and a - CAST(a / (b * 1.0) AS LARGEINT) * b for others";
+constexpr std::string_view kLastNumber =
+    "LASTAUTOINC(table, column), as a query SELECT TOP 1 LASTAUTOINC(table, column) FROM table";
+constexpr std::string_view kCut = "SELECT TOP count, or TOP 10, 21 for rows 21 to 30";
 
 constexpr TOtherWord kOtherFunctions[] = {
     {"COALESCE", kFirstWithValue},
     {"IFNULL", kFirstWithValue},
     {"ISNULL", kFirstWithValue},
     {"NVL", kFirstWithValue},
-    {"NULLIF", "CASE WHEN a <> b THEN a END"},
+    {"NULLIF", "CASE WHEN NOT (a = b) THEN a END"},
     {"IF", kChoice},
     {"IIF", kChoice},
     {"DECODE", kChoice},
-    {"YEAR", kPartOfDate},
-    {"MONTH", kPartOfDate},
-    {"DAY", kPartOfDate},
-    {"HOUR", kPartOfDate},
+    {"YEAR", "CAST(TOSTRING(date, 'YYYY') AS INTEGER)"},
+    {"MONTH", "CAST(TOSTRING(date, 'MM') AS INTEGER)"},
+    {"DAY", "CAST(TOSTRING(date, 'DD') AS INTEGER)"},
+    {"HOUR", "CAST(TOSTRING(date, 'HH24') AS INTEGER)"},
+    {"MINUTE", "CAST(TOSTRING(date, 'NN') AS INTEGER)"},
     {"EXTRACT", kPartOfDate},
     {"DATEPART", kPartOfDate},
-    {"DATE_FORMAT", kPartOfDate},
-    {"STRFTIME", kPartOfDate},
-    {"TO_CHAR", kPartOfDate},
-    {"TO_DATE", "TODATE(text, 'YYYY-MM-DD')"},
-    {"DATEADD", "date + days"},
-    {"DATEDIFF", "date - date"},
+    {"DATE_FORMAT", kDateAsText},
+    {"STRFTIME", kDateAsText},
+    {"TO_CHAR", kDateAsText},
+    {"TO_DATE", "TODATE(text, 'YYYY-MM-DD'), with HH24:NN:SS for a time"},
+    {"DATEADD", "date + days, where an hour is 1 / 24.0"},
+    {"DATEDIFF", "CAST(until AS DATE) - CAST(since AS DATE) for days"},
     {"GETDATE", "NOW"},
     {"NOW", "NOW"},
     {"CURDATE", "CURRENT_DATE"},
-    {"CONCAT", "a || b"},
+    {"CONCAT", "a || b, with sums in parentheses"},
     {"SUBSTR", kPartOfText},
     {"MID", kPartOfText},
-    {"LEFT", kPartOfText},
+    {"LEFT", "SUBSTRING(text, 1, count)"},
+    {"RIGHT", "SUBSTRING(text, LENGTH(text) - count + 1)"},
     {"LEN", "LENGTH(text)"},
     {"CHAR_LENGTH", "LENGTH(text)"},
     {"INSTR", kPlaceInText},
@@ -57,11 +71,11 @@ constexpr TOtherWord kOtherFunctions[] = {
     {"LOCATE", kPlaceInText},
     {"UCASE", "UPPER(text)"},
     {"LCASE", "LOWER(text)"},
-    {"MOD", "a - a / b * b"},
+    {"MOD", kRemainder},
     {"LN", "LOG(a)"},
     {"CEILING", "CEIL(a)"},
-    {"LAST_INSERT_ID", "LASTAUTOINC(table, column)"},
-    {"LAST_INSERT_ROWID", "LASTAUTOINC(table, column)"},
+    {"LAST_INSERT_ID", kLastNumber},
+    {"LAST_INSERT_ROWID", kLastNumber},
 };
 
 constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},
@@ -69,10 +83,11 @@ constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},
                                    {"FETCH", kCut},
                                    {"BEGIN", "START TRANSACTION"},
                                    {"WITH", "FROM (SELECT ...) name"},
-                                   {"COLUMN", "ADD (column type)"},
+                                   {"COLUMN", "ADD (column type) or MODIFY (column type)"},
+                                   {"INTERVAL", "a number of days, where an hour is 1 / 24.0"},
                                    {"ILIKE", "UPPER(a) LIKE UPPER(b)"},
                                    {"!", "a <> b"},
-                                   {"%", "a - a / b * b"}};
+                                   {"%", kRemainder}};
 
 constexpr std::string_view kFraction = "MONEY or FLOAT",
                            kAnyText = "VARCHAR(length), or MEMO for a column of long texts",
@@ -91,14 +106,14 @@ constexpr TOtherWord kTypes[] = {
     {"NUMBER", kFraction},
     {"TEXT", kAnyText},
     {"VARCHAR2", "VARCHAR(length)"},
-    {"CHARACTER", "CHAR(length)"},
+    {"CHARACTER", "CHAR(length) or VARCHAR(length)"},
     {"NCHAR", "WIDECHAR(length)"},
     {"NVARCHAR", "WIDEVARCHAR(length)"},
     {"NTEXT", "WIDEMEMO"},
     {"BINARY", "BYTES(length)"},
     {"VARBINARY", "VARBYTES(length)"},
     {"BYTEA", "BLOB"},
-    {"UUID", "GUID"},
+    {"UUID", "GUID(38)"},
 };
 
 std::string FindHint(std::span<const TOtherWord> known, std::string_view word,
@@ -157,6 +172,8 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     if (position > here || !lexer.TokenAt(position, word)) continue;
     if (word.TokenType != tktString && word.TokenType != tktReservedWord) continue;
     const bool isCall = lexer.TokenAt(position + 1, next) && next.TokenType == tktLeftParenthesis;
+    if (isCall && lexer.TokenAt(position - 1, next) && IsReservedWord(next, Keyword::Default))
+      return ". DEFAULT takes a constant: write the function in each INSERT";
     const std::string hint =
         isCall ? FindHint(kOtherFunctions, word.Text, "()") : FindHint(kClauses, word.Text);
     if (!hint.empty()) return hint;
@@ -189,6 +206,13 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
                                  "A date needs quotes: write '%s'", DateToText(*day));
 }
 
-std::string GetTypeHint(std::string_view type) { return FindHint(kTypes, type); }
+std::string GetTypeHint(const TKRVLexer& lexer, bool isCast) {
+  TToken type, next;
+  lexer.GetCurrentToken(type);
+  const bool hasLength = lexer.PeekNextToken(next) && next.TokenType == tktLeftParenthesis;
+  std::string hint = FindHint(kTypes, type.Text, hasLength ? "(...)" : "");
+  if (isCast && hasLength && hint.ends_with(kFraction)) hint += kRoundingHint;
+  return hint;
+}
 
 }  // namespace krv

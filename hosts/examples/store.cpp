@@ -11,6 +11,7 @@ int main(int argc, char** argv) {
     krv::TKRVDatabase database;
     database.SetDatabaseName("shop");  // tables and queries find it by this name
     database.SetDatabaseFileName(argv[1]);
+    database.MultiUser = true;  // other programs may use the file, too
     if (!std::filesystem::exists(argv[1])) database.CreateDatabase();
     database.Open();
 

@@ -15,8 +15,12 @@ class TKRVLexer;
 // there is none. Append it to a format (krv_exception.h).
 std::string GetSyntaxHint(const TKRVLexer& lexer);
 
-// The same for the name of a type that isn't known.
-std::string GetTypeHint(std::string_view type);
+// The same for the name of a type that isn't known, at the lexer's position.
+std::string GetTypeHint(const TKRVLexer& lexer, bool isCast);
+
+// How an amount is rounded as merchants do: halves away from zero. NULL stays NULL.
+inline constexpr std::string_view kRoundingHint =
+    ". For two decimals, write SIGN(a) * FLOOR(0.5 + ABS(a) * 100) / 100.0";
 
 // Throws for a value like 2024-01-31, which is the number 1992, where it is stored or compared as a date.
 void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside);

@@ -304,7 +304,7 @@ void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
   field.DataType = SQLNameToAdvancedType(Token.Text);
   if (field.DataType == AdvancedType::None) {
     Fail(errors::ColumnTypeUnknown,
-         "Unknown field type '%s' at line %d, column %d" + GetTypeHint(Token.Text));
+         "Unknown field type '%s' at line %d, column %d" + GetTypeHint(Lexer, false));
   }
   NextToken();
   if (IsAdvancedStringOrBytesType(field.DataType)) {

@@ -15,16 +15,18 @@ TEST(Messages, TellWhatToWriteInstead) {
     const char* script;
     const char* hint;
   } cases[] = {
-      {"SELECT COALESCE(name, 'x') FROM t", "CASE WHEN"},
-      {"SELECT id FROM t WHERE YEAR(d) = 2024", "TOSTRING"},
       {"SELECT id FROM t LIMIT 5", "TOP"},
       {"SELECT id FROM t ORDER BY id LIMIT 5", "TOP"},
-      {"SELECT id % 3 FROM t", "Instead of %, write a - a / b * b"},
       {"BEGIN; COMMIT", "START TRANSACTION"},
       {"SELECT NOW() FROM t", "Instead of NOW(), write NOW"},
       {"INSERT INTO t VALUES (1, 'a', (NULL)), (2, 'b', NULL)", "an INSERT for each"},
       {"CREATE TABLE u (id INT)", "INTEGER"},
       {"ALTER TABLE t ADD COLUMN n INTEGER", "ADD (column type)"},
+      {"ALTER TABLE t MODIFY COLUMN id LARGEINT", "MODIFY (column type)"},
+      {"CREATE TABLE u (id UUID)", "GUID(38)"},
+      {"CREATE TABLE u (d DATETIME DEFAULT NOW())", "constant"},
+      {"CREATE TABLE u (p DECIMAL(10, 2))", "Instead of DECIMAL(...), write MONEY or FLOAT - "},
+      {"SELECT begin FROM t", "that name is written [begin] - Native"},
       {"SELECT CAST(id AS TEXT) FROM t", "VARCHAR(length)"},
       {"SELECT id FROM t GROUP BY id ORDER BY COUNT(*)", "AS a name"},
       {"SELECT DISTINCT name FROM t ORDER BY id", "is not selected"},
@@ -33,7 +35,6 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"SELECT id + 1 AS n FROM t GROUP BY id + 1", "group by that name"},
       {"SELECT *, id + 1 AS n FROM t", "table.*"},
       {"SELECT id FROM t WHERE name", "= TRUE"},
-      {"SELECT ROUND(id / 3.0, 2) FROM t", "ROUND(a * 100) / 100.0"},
       {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
       {"INSERT INTO t (d) VALUES ('31.12.2024')",
        "'31.12.2024' (YYYY-MM-DD is expected) for field 'd' - Native"},
@@ -49,6 +50,59 @@ TEST(Messages, TellWhatToWriteInstead) {
   EXPECT_THAT(sql.Processor.Notes(),
               testing::ElementsAre(testing::HasSubstr("AUTO_INCREMENT"),
                                    testing::HasSubstr("NOTNULL REFERENCES t")));
+}
+
+// Whoever follows a hint to the letter gets what he wanted.
+TEST(Messages, LeadToRightResults) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE s (id INTEGER, file VARCHAR(20), status VARCHAR(9), phone VARCHAR(9),"
+      "  mobile VARCHAR(9), n INTEGER, price MONEY, began DATETIME);"
+      "INSERT INTO s VALUES (1, 'letter.pdf', 'paid', '12', NULL, 17, 999.99,"
+      "  '2024-02-05 23:10:00');"
+      "INSERT INTO s VALUES (2, 'a.png', NULL, '34', '34', -17, -1372.5, '2023-10-31 09:00:00')");
+  const std::string cents = "SIGN(price * 0.19) * FLOOR(0.5 + ABS(price * 0.19) * 100) / 100.0";
+  const struct {
+    std::string written, hint, followed, result;
+  } cases[] = {
+      {"id FROM s WHERE COALESCE(status, '') <> 'paid'", "(a <> b OR a IS NULL)",
+       "id FROM s WHERE (status <> 'paid' OR status IS NULL)", "2"},
+      {"IFNULL(status, 'open') FROM s", "CASE WHEN a IS NULL THEN b ELSE a END",
+       "CASE WHEN status IS NULL THEN 'open' ELSE status END FROM s", "paid; open"},
+      {"NULLIF(phone, mobile) FROM s", "CASE WHEN NOT (a = b) THEN a END",
+       "CASE WHEN NOT (phone = mobile) THEN phone END FROM s", "12; ."},
+      {"id FROM s WHERE MONTH(began) <= 3", "CAST(TOSTRING(date, 'MM') AS INTEGER)",
+       "id FROM s WHERE CAST(TOSTRING(began, 'MM') AS INTEGER) <= 3", "1"},
+      {"DATEPART(minute, began) FROM s", "CAST(TOSTRING(date, 'MM') AS INTEGER), with",
+       "CAST(TOSTRING(began, 'NN') AS INTEGER) FROM s", "10; 0"},
+      {"DATEDIFF(day, began, '2024-02-06') FROM s", "CAST(until AS DATE) - CAST(since AS DATE)",
+       "CAST('2024-02-06' AS DATE) - CAST(began AS DATE) FROM s", "1; 98"},
+      {"DATEADD(hour, 2, began) FROM s", "date + days, where an hour is 1 / 24.0",
+       "began + 2 * 1 / 24.0 FROM s", "2024-02-06 01:10:00; 2023-10-31 11:00:00"},
+      {"id FROM s WHERE began > NOW - INTERVAL 7 DAY", "write a number of days",
+       "id FROM s WHERE began > NOW - 7", ""},
+      {"ROUND(price * 0.19, 2) FROM s", "SIGN(a) * FLOOR(0.5 + ABS(a) * 100) / 100.0",
+       cents + " FROM s", "190; -260.78"},
+      {"CAST(price * 0.19 AS DECIMAL(10, 2)) FROM s", "SIGN(a) * FLOOR(0.5 + ABS(a) * 100) / 100.0",
+       cents + " FROM s", "190; -260.78"},
+      {"n % 5 FROM s", "Instead of %, write a - a / b * b for whole numbers",
+       "n - n / 5 * 5 FROM s", "2; -2"},
+      {"MOD(price, 1000) FROM s", "a - CAST(a / (b * 1.0) AS LARGEINT) * b",
+       "price - CAST(price / (1000 * 1.0) AS LARGEINT) * 1000 FROM s", "999.99; -372.5"},
+      {"CONCAT('INV-', MAX(id) + 1) FROM s", "a || b, with sums in parentheses",
+       "'INV-' || (MAX(id) + 1) FROM s", "INV-3"},
+      {"SUBSTR(file, -4) FROM s", "SUBSTRING(text, first, count), from LENGTH(text) - 3",
+       "SUBSTRING(file, LENGTH(file) - 3, 4) FROM s", ".pdf; .png"},
+      {"id FROM s LIMIT 1 OFFSET 1", "TOP 10, 21 for rows 21 to 30", "TOP 1, 2 id FROM s", "2"},
+      {"id FROM s WHERE id IN (SELECT TOP 1 id FROM s ORDER BY n)",
+       "SELECT a FROM (SELECT TOP 1 a, b FROM t ORDER BY b)",
+       "id FROM s WHERE id IN (SELECT id FROM (SELECT TOP 1 id, n FROM s ORDER BY n))", "2"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(sql.RunSQL("SELECT " + c.written), testing::StartsWith("error ")) << c.written;
+    EXPECT_THAT(sql.Message(), testing::HasSubstr(c.hint)) << c.written;
+    EXPECT_EQ(sql.RunSQL("SELECT " + c.followed), c.result) << c.followed;
+  }
 }
 
 }  // namespace

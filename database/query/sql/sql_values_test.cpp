@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <random>
 #include <string>
 
@@ -57,6 +58,18 @@ TEST_F(SqlValues, WholeNumbersAreComputedIn64Bits) {
       {"SELECT CAST(qty AS BYTE) FROM c", "error 30610"},
       {"SELECT CAST(-1 AS CARDINAL) FROM c", "error 30610"},
       {"SELECT SUBSTRING('abc', 2, 9000000000) FROM c", "bc"},
+  });
+}
+
+// As a broken sensor's. The other rows keep their results.
+TEST_F(SqlValues, FunctionsPassOnWhatIsNoNumber) {
+  AddParameter("broken").Put(BaseType::Float, std::numeric_limits<double>::quiet_NaN());
+  Check({
+      {"CREATE TABLE c (id INTEGER, f FLOAT); INSERT INTO c VALUES (1, :broken);"
+       "INSERT INTO c VALUES (2, 4); SELECT id, ROUND(f), FLOOR(f) FROM c",
+       "1|.|.; 2|4|4"},
+      {"SELECT COUNT(SQRT(f)), COUNT(LOG(f)), COUNT(POWER(2, f)) FROM c", "2|2|2"},
+      {"SELECT LOG(f - 4) FROM c WHERE id = 2", "error 30601"},
   });
 }
 

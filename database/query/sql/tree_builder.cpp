@@ -258,10 +258,13 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
           return isOwnName(source->FindField(specification.TableName, name));
         });
     if (!field || exists) {
+      // A subquery for a value or a list has no room for a second column.
       throw EKRVException::CreateFmt(
           errors::OrderByFieldUnknown,
-          exists ? "Column '%s' from ORDER BY clause is not selected: add it to the select list"
-                 : "Column '%s' from ORDER BY clause not found",
+          exists
+              ? "Column '%s' from ORDER BY clause is not selected: add it to the select list, and "
+                "in a subquery write SELECT a FROM (SELECT TOP 1 a, b FROM t ORDER BY b)"
+              : "Column '%s' from ORDER BY clause not found",
           QualifiedName(specification.TableName, name));
     }
     field->Column.MarkNeeded();
