@@ -126,6 +126,15 @@ std::string FindHint(std::span<const TOtherWord> known, std::string_view word,
          std::string(found->Instead);
 }
 
+// Whether the word there is a column's DEFAULT, also in parentheses.
+bool IsBehindDefault(const TKRVLexer& lexer, size_t position) {
+  TToken token;
+  do {
+    if (!lexer.TokenAt(--position, token)) return false;
+  } while (token.TokenType == tktLeftParenthesis);
+  return IsReservedWord(token, Keyword::Default);
+}
+
 // Whether the lexer stands between two rows of VALUES.
 bool IsBetweenRows(const TKRVLexer& lexer) {
   TToken token;
@@ -172,7 +181,7 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     if (position > here || !lexer.TokenAt(position, word)) continue;
     if (word.TokenType != tktString && word.TokenType != tktReservedWord) continue;
     const bool isCall = lexer.TokenAt(position + 1, next) && next.TokenType == tktLeftParenthesis;
-    if (isCall && lexer.TokenAt(position - 1, next) && IsReservedWord(next, Keyword::Default))
+    if (isCall && IsBehindDefault(lexer, position))
       return ". DEFAULT takes a constant: write the function in each INSERT";
     const std::string hint =
         isCall ? FindHint(kOtherFunctions, word.Text, "()") : FindHint(kClauses, word.Text);

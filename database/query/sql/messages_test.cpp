@@ -25,6 +25,7 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"ALTER TABLE t MODIFY COLUMN id LARGEINT", "MODIFY (column type)"},
       {"CREATE TABLE u (id UUID)", "GUID(38)"},
       {"CREATE TABLE u (d DATETIME DEFAULT NOW())", "constant"},
+      {"CREATE TABLE u (d DATETIME DEFAULT (NOW()))", "constant"},
       {"CREATE TABLE u (p DECIMAL(10, 2))", "Instead of DECIMAL(...), write MONEY or FLOAT - "},
       {"SELECT begin FROM t", "that name is written [begin] - Native"},
       {"SELECT CAST(id AS TEXT) FROM t", "VARCHAR(length)"},
