@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "compared_operands.h"
 #include "expr_values.h"
 #include "field_definitions.h"
 #include "krv_exception.h"
@@ -114,6 +115,14 @@ size_t TKRVExprNodeCast::GetDataSize() {
     }
   }
   return GetTextLength({&Children[0], 1});
+}
+
+void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
+  TKRVExprNode::Bind(scope);
+  if (isSearched_) return;
+  std::vector<Ptr*> compared = {&Children[0]};
+  for (size_t i = FirstWhen(); i < EndOfWhens(); i += 2) compared.push_back(&Children[i]);
+  CountTextsAsNumbers(compared);
 }
 
 const TKRVVariant& TKRVExprNodeCase::GetValue() {

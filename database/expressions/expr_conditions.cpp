@@ -8,6 +8,7 @@
 #include "amount.h"
 #include "bits_array.h"
 #include "collation.h"
+#include "compared_operands.h"
 #include "expr_values.h"
 #include "expression.h"
 #include "field_order.h"
@@ -76,9 +77,20 @@ const TKRVVariant& TKRVExprNodeCondition::GetValue() {
 
 void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
+  if (ComparesValues()) {
+    std::vector<Ptr*> operands;
+    for (Ptr& child : Children) operands.push_back(&child);
+    CountTextsAsNumbers(operands);
+  }
   if (Children.empty() || !Children[0]->AsField()) return;
   const BaseType type = Children[0]->AsField()->GetColumn()->Type;
   for (const Ptr& other : std::span(Children).subspan(1)) RefuseDateWithoutQuotes(*other, type);
+}
+
+bool TKRVExprNodeCondition::ComparesValues() const {
+  using enum TKRVExprOperator;
+  return IsBetween(Equal, Operator, LessOrEqual) || Operator == In || Operator == NotIn ||
+         Operator == Between || Operator == NotBetween;
 }
 
 void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {

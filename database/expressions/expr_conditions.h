@@ -13,6 +13,10 @@ class TKRVExprNodeCondition : public TKRVExprNode {
   TTruth GetTruth() override = 0;
   void Bind(const TKRVScope& scope) override;
 
+ protected:
+  // Whether the first operand is compared with each of the others.
+  virtual bool ComparesValues() const;
+
  private:
   TKRVVariant value_{BaseType::Logical};
 };
@@ -31,6 +35,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   void Bind(const TKRVScope& scope) override;
 
  protected:
+  bool ComparesValues() const override { return !Options.PartialCompare; }
   Ptr CopyWith(std::vector<Ptr> children) const override {
     return std::make_unique<TKRVExprNodeComparison>(Operator, std::move(children[0]),
                                                     std::move(children[1]), Options);

@@ -110,6 +110,7 @@ class TKRVExprNodeCase final : public TKRVExprNode {
       : TKRVExprNode(TKRVExprOperator::None), isSearched_(isSearched), hasElse_(hasElse) {
     Children = std::move(children);
   }
+  void Bind(const TKRVScope& scope) override;
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "compared_operands.h"
 #include "converted_operator.h"
 #include "krv_exception.h"
 #include "table_operator.h"
@@ -147,7 +148,8 @@ void TKRVAOJoin::SetPartnerCondition(TKRVExpression on) {
 // with such a condition the join needn't keep these rows.
 void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& conditions) {
   const auto isOfOther = [&](const TKRVExprNode::Ptr& operand) {
-    const TKRVExprNodeField* const field = operand->AsField();
+    const bool isShown = dynamic_cast<const TKRVExprNodeShownNumber*>(operand.get());
+    const TKRVExprNodeField* const field = (isShown ? operand->Children[0] : operand)->AsField();
     return field && !field->IsFixed() && !field->AppliesTo(*side.Input) &&
            field->AppliesTo(*OtherThan(side).Input);
   };

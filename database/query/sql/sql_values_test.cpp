@@ -106,6 +106,58 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
   });
 }
 
+// What somebody has typed into a form comes as a text.
+TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
+  const std::string table =
+      " (id INTEGER, big LARGEINT, price MONEY, part FLOAT, small SINGLE, name VARCHAR(9)";
+  RunSQL("CREATE TABLE n" + table + "); CREATE TABLE i" + table +
+         ", INDEX a (id), INDEX b (big), INDEX c (price), INDEX d (part), INDEX e (small));"
+         "INSERT INTO n VALUES (3, 9007199254740993, 19.9, 0.1 + 0.2, 0.1, '3');"
+         "INSERT INTO n VALUES (22, 9007199254740992, 100, 7.6, 0.2, '03');"
+         "INSERT INTO n VALUES (100, 5, 5, 1000, 30, 'abc'); INSERT INTO i SELECT * FROM n");
+  constexpr TCase kConditions[] = {
+      {"id < '22'", "3"},
+      {"'22' > id", "3"},
+      {"id = '003'", "3"},
+      {"id <> ' +3 '", "22; 100"},
+      {"id < '1e2'", "3; 22"},
+      {"id >= '21.5'", "22; 100"},
+      {"id IN ('3', '022', 'abc')", "3; 22"},
+      {"id BETWEEN '3' AND '99'", "3; 22"},
+      {"'3' BETWEEN part AND id", "3"},
+      {"big = '9007199254740993'", "3"},
+      {"big <= '9007199254740992'", "22; 100"},
+      {"price <= '19.90'", "3; 100"},
+      {"price * 2 > '50'", "22"},
+      {"LENGTH(name) < '10'", "3; 22; 100"},
+      // A fraction equals what it shows.
+      {"part = '0.3'", "3"},
+      {"part > '0.3'", "22; 100"},
+      {"small IN ('0.1', '30.0')", "3; 100"},
+      {"'022' IN (SELECT id FROM n)", "3; 22; 100"},
+      {"'9' < ALL (SELECT id FROM n WHERE id > 10)", "3; 22; 100"},
+      {"id IN (SELECT id FROM n GROUP BY id HAVING SUM(price) < '20')", "3; 100"},
+      {"CASE id WHEN '03' THEN 1 ELSE 0 END = 1", "3"},
+      // Other texts, and columns of text, are compared letter by letter.
+      {"id > '3,5'", ""},
+      {"id < 'abc'", "3; 22; 100"},
+      {"id LIKE '%2'", "22"},
+      {"name < '100'", "22"},
+      {"id = name", "3"},
+      {"'3' IN (id, name)", "3"},
+  };
+  for (const auto& [condition, ids] : kConditions) {
+    for (const std::string from : {"n", "i"})
+      EXPECT_EQ(RunSQL("SELECT id FROM " + from + " WHERE " + condition + " ORDER BY id"), ids)
+          << from << ": " << condition << Message();
+  }
+  TKRVVariant& least = AddParameter("least");
+  for (const TKRVVariant& given : {TKRVVariant("22"), TKRVVariant(22), TKRVVariant(21.5)}) {
+    least = given;
+    EXPECT_EQ(RunSQL("SELECT id FROM i WHERE id >= :least ORDER BY id"), "22; 100");
+  }
+}
+
 TEST_F(SqlValues, EqualFractionsAreOneGroup) {
   Check({{"CREATE TABLE z (f FLOAT, s SINGLE, e EXTENDED, m MONEY)", "0 rows"}});
   AddParameter("x").SetAsDouble(-0.0);

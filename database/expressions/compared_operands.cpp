@@ -1,0 +1,80 @@
+#include "compared_operands.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "amount.h"
+#include "expr_subquery.h"
+#include "integer_field.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+using Ptr = TKRVExprNode::Ptr;
+
+BaseType TypeOf(const TKRVExprNode& node) {
+  try {
+    return AdvancedTypeToBaseType(node.GetDataType());
+  } catch (const EKRVException&) {
+    return BaseType::None;  // evaluating it tells whether that is an error
+  }
+}
+
+bool IsNumber(const Ptr* operand) { return IsBaseNumericType(TypeOf(**operand)); }
+
+// The number that a text constant is; null for all else.
+TKRVVariant ReadNumber(TKRVExprNode& node) {
+  const TKRVExprNodeConst* const constant = node.AsConst();
+  if (!constant || !constant->Value.IsString()) return {};
+  TKRVVariant number;
+  for (const BaseType type : {BaseType::LargeInt, BaseType::Float}) {
+    number = constant->Value;
+    number.SetDataType(type);
+    if (!number.IsNull()) break;
+  }
+  return number;
+}
+
+bool IsText(Ptr* operand) { return !ReadNumber(**operand).IsNull(); }
+
+bool IsFraction(const Ptr& operand) {
+  const auto* const subquery = dynamic_cast<const TKRVExprNodeSubquery*>(operand.get());
+  return !operand->AsConst() && !(subquery && !subquery->IsOneValue()) &&
+         !dynamic_cast<const TKRVExprNodeShownNumber*>(operand.get()) && IsNumber(&operand) &&
+         !IsIntegerType(TypeOf(*operand));
+}
+
+}  // namespace
+
+const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
+  const TKRVVariant& value = Children[0]->GetValue();
+  if (value.IsNull()) return value;
+  const double number = value.GetAsDouble();
+  if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
+  value_ = value;
+  value_.ConvertToType(BaseType::String);
+  value_.SetDataType(BaseType::Float);
+  return value_.IsNull() ? value : value_;  // infinity isn't written as a number
+}
+
+void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
+  const std::span others = std::span(operands).subspan(1);
+  const bool isText = IsText(operands[0]);
+  const bool hasNumber = isText ? std::ranges::any_of(others, IsNumber) : IsNumber(operands[0]);
+  if (!hasNumber) return;
+  // Beside a column of text, a text constant stays what it is.
+  const auto fits = [](Ptr* other) { return IsNumber(other) || IsText(other); };
+  if (isText ? !std::ranges::all_of(others, fits) : std::ranges::none_of(others, IsText)) return;
+  for (Ptr* const operand : operands) {
+    TKRVVariant number = ReadNumber(**operand);
+    if (!number.IsNull()) (*operand)->AsConst()->Value = std::move(number);
+    if (IsFraction(*operand))
+      *operand =
+          std::make_unique<TKRVExprNodeShownNumber>(TKRVExprOperator::None, std::move(*operand));
+  }
+}
+
+}  // namespace krv
