@@ -6,6 +6,7 @@
 
 #include "amount.h"
 #include "expr_subquery.h"
+#include "expr_values.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -47,6 +48,26 @@ bool IsFraction(const Ptr& operand) {
          !IsIntegerType(TypeOf(*operand));
 }
 
+// The type of the dates or times between which a number lies; None for other values. Between times lie
+// milliseconds, and else days.
+BaseType EndsOfSpan(const TKRVExprNode& node) {
+  using enum TKRVExprOperator;
+  if (node.Operator == Average || node.Operator == SumOf || node.Operator == Minimum ||
+      node.Operator == Maximum)
+    return EndsOfSpan(*node.Children[0]);
+  if (node.Operator != Sum || !IsBaseNumericType(TypeOf(node))) return BaseType::None;
+  const BaseType type = TypeOf(*node.Children[0]);
+  return IsBaseDateTimeType(type) ? type : EndsOfSpan(*node.Children[0]);
+}
+
+// Makes a text that is a time a TIME.
+void ReadTime(TKRVExprNode& node) {
+  TKRVExprNodeConst* const constant = node.AsConst();
+  if (!constant || !constant->Value.IsString() || constant->Value.IsNull()) return;
+  if (const auto time = TimeFromText(constant->Value.GetAsString()))
+    constant->Value.Put(BaseType::Time, *time);
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
@@ -74,6 +95,26 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
     if (IsFraction(*operand))
       *operand =
           std::make_unique<TKRVExprNodeShownNumber>(TKRVExprOperator::None, std::move(*operand));
+  }
+}
+
+void MatchTimes(Ptr& left, Ptr& right) {
+  for (const auto& [span, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
+    const BaseType ends = EndsOfSpan(**span);
+    if (ends == BaseType::None) continue;
+    ReadTime(**time);
+    if (ends == BaseType::Time || TypeOf(**time) != BaseType::Time) return;
+    TKRVVariant day;
+    day.SetAsDouble(kMillisecondsPerDay);
+    *time = std::make_unique<TKRVExprNodeArithmetic>(
+        TKRVExprOperator::Divide,
+        std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(*time), nullptr),
+        std::make_unique<TKRVExprNodeConst>(std::move(day)));
+    return;
+  }
+  for (const auto& [moment, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
+    if (TypeOf(**moment) == BaseType::DateTime && TypeOf(**time) == BaseType::Time)
+      *moment = std::make_unique<TKRVExprNodeCast>(AdvancedType::Time, std::move(*moment), nullptr);
   }
 }
 

@@ -46,6 +46,11 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
           AddTerm(value_, Children[i]->GetValue());
         }
       }
+      // A text from which something is taken isn't joined: '9' - 1 would be '9-1'.
+      if (HasMinus && value_.IsString() && !value_.IsNull()) {
+        throw EKRVException::CreateFmt(errors::AdditionImpossible,
+                                       "Not numeric argument in numeric operator '%s'", "-");
+      }
       break;
     case Negate:
       value_.Negate();

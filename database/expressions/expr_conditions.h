@@ -58,6 +58,11 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   std::u16string wideText_;
 };
 
+// The copy of a subquery is one, too.
+inline std::unique_ptr<TKRVExprNodeSubquery> AsSubquery(TKRVExprNode::Ptr copy) {
+  return std::unique_ptr<TKRVExprNodeSubquery>(static_cast<TKRVExprNodeSubquery*>(copy.release()));
+}
+
 // "value op ANY (SELECT …)" or "value op ALL (SELECT …)".
 class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
  public:
@@ -69,6 +74,12 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
     Children.push_back(std::move(subquery));
   }
   TTruth GetTruth() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return std::make_unique<TKRVExprNodeQuantified>(Operator, quantifier_, std::move(children[0]),
+                                                    AsSubquery(std::move(children[1])));
+  }
 
  private:
   TKRVQuantifier quantifier_;
@@ -143,6 +154,13 @@ class TKRVExprNodeSubqueryTest final : public TKRVExprNodeCondition {
     Children.push_back(std::move(subquery));
   }
   TTruth GetTruth() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    Ptr value = children.size() > 1 ? std::move(children[0]) : nullptr;
+    return std::make_unique<TKRVExprNodeSubqueryTest>(Operator, std::move(value),
+                                                      AsSubquery(std::move(children.back())));
+  }
 
  private:
   TKRVExprNodeSubquery* subquery_;

@@ -15,6 +15,9 @@ namespace krv {
 class TKRVExprNodeArithmetic final : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;
+
+  bool HasMinus = false;  // a sum that was written with "-", not only with "+"
+
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
@@ -23,7 +26,10 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
-    return MakeCopy<TKRVExprNodeArithmetic>(std::move(children));
+    auto copy = std::make_unique<TKRVExprNodeArithmetic>(Operator);
+    copy->Children = std::move(children);
+    copy->HasMinus = HasMinus;
+    return copy;
   }
 
  private:
@@ -68,6 +74,14 @@ class TKRVExprNodeDateFunction final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    auto copy = std::make_unique<TKRVExprNodeDateFunction>(Operator);
+    copy->Children = std::move(children);
+    copy->formatter_ = formatter_;
+    return copy;
+  }
 
  private:
   TDateFormater formatter_;
@@ -114,6 +128,11 @@ class TKRVExprNodeCase final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return std::make_unique<TKRVExprNodeCase>(std::move(children), isSearched_, hasElse_);
+  }
 
  private:
   size_t FirstWhen() const { return isSearched_ ? 0 : 1; }

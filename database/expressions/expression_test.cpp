@@ -431,7 +431,7 @@ TEST_F(Expression, OffersScansItsComparisons) {
       {"a <> 1", ""},
       {"a = b", ""},
       {"a < 2.5 AND a > 2.0", "0 > 2; "},
-      {"a = '5' AND a < '5'", "0 = 5; "},
+      {"a = '5' AND a < '5'", "0 = 5; 0 < 5; 0 > null; "},
       {"f = '2.5'", ""},
       {"UPPER(name) > 'M'", "3 >= M ignoring case; "},
       {"name = 'longer than the column is'", ""},

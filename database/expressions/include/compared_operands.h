@@ -28,4 +28,10 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
 // numbers that show the same digits, as a text does.
 void CountTextsAsNumbers(const std::vector<TKRVExprNode::Ptr*>& operands);
 
+// Prepares two bound operands for which TIME and text with a time would be compared with something else:
+//
+//   went - came < '00:05'   a number of days, of which the time is a part
+//   opens <= NOW            a moment, of which the time of day is meant
+void MatchTimes(TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
+
 }  // namespace krv

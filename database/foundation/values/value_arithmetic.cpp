@@ -196,11 +196,15 @@ bool IsFraction(const TKRVVariant& value) {
   return value.IsNumeric() && !IsWhole(value.DataType());
 }
 
-// A time that is multiplied or divided by a fraction.
-int32_t ScaleTime(Operation operation, double left, double right) {
-  const double result = Calculate(operation, left, right);
-  if (std::abs(result) < 0x1p62) return ToTimeOfDay(std::llround(result));
-  throw EKRVException(kOperations[static_cast<size_t>(operation)].error, kIntegerOverflow);
+// A time that is multiplied or divided. Unlike a sum, it doesn't start again at midnight: hours are meant then.
+template <class T>
+int32_t ScaleTime(Operation operation, T left, T right) {
+  const T result = Calculate(operation, left, right);
+  if (-kMillisecondsPerDay < result && result < kMillisecondsPerDay)
+    return ToTimeOfDay(std::llround(result));
+  throw EKRVException(
+      kOperations[static_cast<size_t>(operation)].error,
+      "A TIME ends at 24 hours. Its number of hours is CAST(time AS FLOAT) / 3600000");
 }
 
 void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, bool isAmount) {
@@ -217,8 +221,12 @@ void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, b
   if (IsBaseStringType(common) && operation != Operation::Add) throw fail();
 
   const bool isScaled = common == BaseType::Time && operation != Operation::Add;
-  if (isScaled && (IsFraction(value) || IsFraction(given)))
-    return value.Put(common, ScaleTime(operation, value.GetAsDouble(), given.GetAsDouble()));
+  if (isScaled) {
+    const bool isWhole = !IsFraction(value) && !IsFraction(given);
+    return value.Put(common, isWhole
+                                 ? ScaleTime(operation, ReadInteger(value), ReadInteger(given))
+                                 : ScaleTime(operation, value.GetAsDouble(), given.GetAsDouble()));
+  }
   const bool givesAmount = isAmount && IsDouble(common);
   if (givesAmount && IsDouble(value.DataType()) && IsDouble(given.DataType()))
     return CalculateAmount(operation, common, value, given);
@@ -283,6 +291,10 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
   if (left == BaseType::WideMemo || right == BaseType::WideMemo)
     return isText(left) && isText(right) ? BaseType::WideString : BaseType::None;
   const auto common = static_cast<BaseType>(kCommonTypes[row][column]);
+  // A date and a part of a day are a moment.
+  const bool hasFraction = IsBetween(BaseType::Single, left, BaseType::Extended) ||
+                           IsBetween(BaseType::Single, right, BaseType::Extended);
+  if (!forComparison && common == BaseType::Date && hasFraction) return BaseType::DateTime;
   if (!forComparison || common == BaseType::None) return common;
   // Text is compared with a date as a date, which may have a time.
   const auto asMoment = [](BaseType type) {

@@ -103,6 +103,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"UPDATE s SET code = pieces + '4', pieces = pieces + 4, paid = paid + 1; SELECT * FROM s",
        "7|100|34|2024-02-01"},
       {"SELECT 2024-01-31 FROM one", "1992"},
+      {"UPDATE s SET code = code - 1", "error 30124"},
   });
 }
 
@@ -156,6 +157,47 @@ TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
     least = given;
     EXPECT_EQ(RunSQL("SELECT id FROM i WHERE id >= :least ORDER BY id"), "22; 100");
   }
+}
+
+TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
+  RunSQL(
+      "CREATE TABLE w (id INTEGER, came DATETIME, went DATETIME, opens TIME, closes TIME, paid "
+      "DATE);"
+      "INSERT INTO w VALUES (1, '2026-01-01 08:00', '2026-01-01 08:03', '00:00', '23:59:59.999',"
+      " '2026-01-01');"
+      "INSERT INTO w VALUES (2, '2026-01-01 08:00', '2026-01-01 19:00', '08:00', '10:00',"
+      " '2026-01-02');"
+      "INSERT INTO w VALUES (3, '2026-01-01 23:00', '2026-01-03 02:00', NULL, NULL, NULL)");
+  constexpr TCase kConditions[] = {
+      {"went - came < '00:05'", "1"},
+      {"went - came > '10:00'", "2; 3"},
+      {"CAST('10:00' AS TIME) < went - came", "2; 3"},
+      {"went - came = '11:00'", "2"},
+      {"went - came BETWEEN '00:01' AND '12:00'", "1; 2"},
+      {"went - came > closes", "2"},
+      {"went - came > '0.5'", "3"},
+      {"closes - opens > '09:00'", "1"},
+      {"closes - opens < CAST('09:00' AS TIME)", "2"},
+      {"id IN (SELECT id FROM w GROUP BY id HAVING AVG(went - came) < '00:05')", "1"},
+      {"came > CAST('22:00' AS TIME)", "3"},
+      {"came = opens", "2"},
+      {"opens <= NOW AND closes >= NOW AND id = 1", "1"},
+      {"NOW BETWEEN opens AND closes AND id = 1", "1"},
+  };
+  for (const auto& [condition, ids] : kConditions) {
+    EXPECT_EQ(RunSQL(std::string("SELECT id FROM w WHERE ") + condition + " ORDER BY id"), ids)
+        << condition << Message();
+  }
+  Check({
+      {"SELECT paid + 0.9, paid - 0.5, paid + 1.0 FROM w WHERE id = 1",
+       "2026-01-01 21:36:00|2025-12-31 12:00:00|2026-01-02"},
+      {"UPDATE w SET paid = paid + 1.5 WHERE id = 1; SELECT paid FROM w WHERE id = 1",
+       "2026-01-02"},
+      // Hours are meant, not a time of the next day.
+      {"SELECT (went - came - opens) * 24 FROM w WHERE id = 2", "error 30126"},
+      {"SELECT opens * 3, came + opens * -1 FROM w WHERE id = 2", "error 30126"},
+      {"SELECT closes * 2, closes * 1.5 FROM w WHERE id = 2", "20:00:00|15:00:00"},
+  });
 }
 
 TEST_F(SqlValues, EqualFractionsAreOneGroup) {
