@@ -217,7 +217,9 @@ TKRVExpression TKRVExpression::DeriveConditions(
     const bool mayFail = MayFailIn(*condition);
     if (!mayFail && condition->Operator != TKRVExprOperator::Or) continue;
     Ptr own = Derive(*condition, isOwn);
-    if (own && mayFail) own = std::make_unique<TKRVExprNodeUnlessItFails>(std::move(own));
+    // A subquery may fail, too.
+    if (own && (mayFail || HasSubqueryIn(*own)))
+      own = std::make_unique<TKRVExprNodeUnlessItFails>(std::move(own));
     derived.AndWith(TKRVExpression(std::move(own)));
   }
   return derived;

@@ -480,6 +480,19 @@ TEST_F(Expression, OffersScansItsAlternatives) {
   }
 }
 
+// Joins give copies of conditions to their tables.
+TEST_F(Expression, CopiesGiveTheSameValues) {
+  for (const char* const text :
+       {"a - b * 2 + f", "name || ' ' || a", "UPPER(name)", "CAST(a AS VARCHAR(3))",
+        "CASE a WHEN '7' THEN name ELSE 'none' END", "CASE WHEN a > b THEN 1 END",
+        "TOSTRING([date], 'DD.MM.YYYY')", "TODATE('15.03.2024', 'DD.MM.YYYY')", "CURRENT_DATE"}) {
+    const TKRVExpression expression = Parse(text, false);
+    const TKRVExprNode::Ptr copy = expression.Root()->Copy();
+    ASSERT_TRUE(copy) << text;
+    EXPECT_EQ(copy->GetValue().GetAsString(), expression.Root()->GetValue().GetAsString()) << text;
+  }
+}
+
 TEST_F(Expression, GivesAwayConditionsThatApplyElsewhere) {
   TTestRows others("u");
   others.Add("k", AdvancedType::Integer, "7");

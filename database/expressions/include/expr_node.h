@@ -70,8 +70,8 @@ class TKRVExprNode {
 
   virtual bool IsAggregated() const;
 
-  // The node with all below it, bound to the same rows. Null when a part of it can't be copied:
-  // only conditions on columns, numbers and text can.
+  // The node with all below it, bound to the same rows. Null when a part of it can't be copied, such
+  // as ROWNUM or a subquery that reads these rows.
   Ptr Copy() const;
 
   virtual TKRVExprNodeField* AsField() { return nullptr; }

@@ -83,6 +83,11 @@ bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
   });
 }
 
+TKRVExprNode::Ptr TKRVSQLSubquery::CopyWith(std::vector<Ptr>) const {
+  if (!rows_ || IsCorrelated()) return nullptr;
+  return std::make_unique<TSameSubquery>(const_cast<TKRVSQLSubquery&>(*this));
+}
+
 AdvancedType TKRVSQLSubquery::GetDataType() const { return rows_->Fields[0].Column.Declared; }
 size_t TKRVSQLSubquery::GetDataSize() { return rows_->Fields[0].Column.Length; }
 

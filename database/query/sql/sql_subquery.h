@@ -56,6 +56,10 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
 
+ protected:
+  // The copy has the results of this subquery, which must outlive it.
+  Ptr CopyWith(std::vector<Ptr> children) const override;
+
  private:
   bool IsCorrelated() const { return around_.IsRead(); }
   void Start();  // a run
@@ -88,6 +92,31 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   TValueSet values_;                     // of the only column
   const TKRVVariant* lowest_ = nullptr;  // of `values_`; null: not looked for yet
   const TKRVVariant* highest_ = nullptr;
+};
+
+// The results of a subquery that reads no rows around it, in a copy of the condition where it stands.
+class TSameSubquery final : public TKRVExprNodeSubquery {
+ public:
+  explicit TSameSubquery(TKRVSQLSubquery& original) : original_(original) {}
+
+  bool IsOneValue() const override { return original_.IsOneValue(); }
+  const TKRVVariant& GetValue() override { return original_.GetValue(); }
+  bool HasRows() override { return original_.HasRows(); }
+  const std::vector<TKRVVariant>& GetValues() override { return original_.GetValues(); }
+  bool Contains(const TKRVVariant& probe) override { return original_.Contains(probe); }
+  bool Compares(const TKRVVariant& probe, TKRVExprOperator op, TKRVQuantifier all) override {
+    return original_.Compares(probe, op, all);
+  }
+  AdvancedType GetDataType() const override { return original_.GetDataType(); }
+  size_t GetDataSize() override { return original_.GetDataSize(); }
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr>) const override {
+    return std::make_unique<TSameSubquery>(original_);
+  }
+
+ private:
+  TKRVSQLSubquery& original_;
 };
 
 // The last value that the session drew for an autoincrement field.

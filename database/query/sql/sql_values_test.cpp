@@ -248,6 +248,9 @@ TEST_F(SqlValues, JoinsTestWhatMayFailLast) {
       {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE CAST(v AS INTEGER) > 40 AND "
        "f.id + k.id < 3",
        "1"},
+      {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE name = 'size' AND CAST(v AS "
+       "INTEGER) > (SELECT MIN(id) FROM kinds) AND CAST(v AS INTEGER) IN (SELECT id FROM kinds)",
+       "1"},
       {"SELECT f.id, name FROM kinds k RIGHT JOIN facts f ON k.id = kind AND CAST(v AS INTEGER) > "
        "40 AND f.id = 1",
        "1|size; 2|."},
