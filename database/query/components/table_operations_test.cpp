@@ -111,6 +111,33 @@ TEST_F(TableTest, TakesAWholeListFromElsewhere) {
   pattern.DeleteTable();
 }
 
+// A program names the columns that its version needs, at each start.
+TEST_F(TableTest, KeepsWhatAListOfAdditionsDoesNotName) {
+  table.Close();
+  const std::vector<std::vector<const char*>> versions = {
+      {"Mail"}, {"Mail"}, {"Mail", "Phone"}, {"Year", "Phone"}};
+  for (const bool isCleared : {false, true})
+    for (const std::vector<const char*>& columns : versions) {
+      table.UpdateDefs();
+      if (isCleared) {
+        table.RestructureFieldDefs.Clear();
+      } else {
+        table.RestructureFieldDefs = {};
+      }
+      table.RestructureIndexDefs.clear();
+      for (const char* const column : columns)
+        table.RestructureFieldDefs.AddFieldDef(column, AdvancedType::Integer);
+      std::string log;
+      EXPECT_TRUE(table.RestructureTable(log)) << log;
+      EXPECT_EQ(table.RestructureIndexDefs.size(), 2U);
+    }
+  std::string columns;
+  for (const TKRVAdvFieldDef& field : table.RestructureFieldDefs) columns += field.Name + " ";
+  EXPECT_EQ(columns, "Id Name Year Notes Mail Phone ");
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
 TEST_F(TableTest, KeepsColumnsThatAnOwnListCannotKnow) {
   table.Close();
   const auto add = [this](const char* name) {

@@ -63,6 +63,7 @@ class ChangedStructure {
     if (read_ != wanted.ReadAs.get() &&
         std::ranges::all_of(columns_, [](int column) { return column == kNew; }))
       read_ = nullptr;
+    isWhole_ = IsReadFromTable() || std::ranges::count(columns_, 0) > 0;
   }
 
   TKRVTableStructure Make(const TKRVIndexDefs& indexes) {
@@ -88,6 +89,11 @@ class ChangedStructure {
     return reading &&
            (HasSameIDs(*reading) || (reading->Database == Database().Name &&
                                      EqualIgnoringCase(reading->Table, table_.TableName)));
+  }
+
+  // False for an own list: the program has put it together, or has cleared the one that it had read.
+  bool IsReadFromTable() const {
+    return wanted_.ReadAs && std::ranges::count(wanted_, wanted_.ReadAs, &TKRVAdvFieldDef::Reading);
   }
 
   // An own list leaves out on purpose what was there when its fields were read or, if they weren't, what its component
@@ -165,7 +171,7 @@ class ChangedStructure {
   }
 
   bool HasSeen(const TKRVAdvFieldDef& column) const {
-    if (!read_ || !isOfOneStructure_) return false;
+    if (!read_ || !isWhole_ || !isOfOneStructure_) return false;
     const TKRVAdvFieldDefs& fields = read_->Structure.Fields;
     const TKRVAdvFieldDef* const seen =
         hasSameIDs_ ? fields.FindByObjectID(column.ObjectID) : fields.FindByName(column.Name);
@@ -239,8 +245,10 @@ class ChangedStructure {
     }
     const bool hasKey = std::ranges::any_of(indexes, &TKRVIndexDef::Primary);
     for (TKRVIndexDef index : now_.Indexes) {
-      const bool isKnown = wanted.FindByName(index.Name) || read.FindByName(index.Name);
-      if (!isKnown && !(index.Primary && hasKey) && Rename(index)) indexes.Add(std::move(index));
+      const bool isLeftOut = isWhole_ && read.FindByName(index.Name);
+      if (!isLeftOut && !wanted.FindByName(index.Name) && !(index.Primary && hasKey) &&
+          Rename(index))
+        indexes.Add(std::move(index));
     }
     return indexes;
   }
@@ -250,6 +258,9 @@ class ChangedStructure {
   const TKRVLocalCursor& table_;
   const TKRVReadStructure* read_ = nullptr;  // of this table; null: it was never read
   bool hasSameIDs_ = false;                  // the table hasn't been rebuilt since it was read
+  // Whether the wanted fields are all that the table is to have. An own list may only name those that the program adds or
+  // changes, unless the table's first column is among them.
+  bool isWhole_ = true;
   // False for an own list with fields from before and after a change of the table's columns. It can't tell what it leaves
   // out on purpose.
   bool isOfOneStructure_ = true;

@@ -118,8 +118,9 @@ class TKRVTable : public TKRVDataSet {
   // data. Columns and indexes that the program hasn't seen stay, as those that others have added
   // since. Definitions from elsewhere, or put together by the program, are matched by name; what
   // they leave out is deleted if this component has read it from the table, and nobody has renamed
-  // it since. But definitions that name none of the table's columns only add some. Those of a query
-  // delete none, nor do those that were read partly before and partly after the table changed.
+  // it since. But those that the program has put together only add and change columns, unless the
+  // table's first one is among them. Those of a query delete none, nor do those that were read partly
+  // before and partly after the table changed.
   // DefinitionsOutdated when others have rebuilt the table, and it isn't certain which column to
   // delete, to rename or to change.
   bool RestructureTable(std::string& log);
