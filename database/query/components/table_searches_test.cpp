@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "engine_error.h"
 #include "expect_error.h"
 #include "test_table.h"
@@ -96,6 +98,50 @@ TEST_F(TableTest, FindsTextByItsBeginningInBytesToo) {
     EXPECT_FALSE(things.Locate(field, {"Grüne"}, {.PartialKey = true})) << field;
     EXPECT_FALSE(things.Locate(field, {"Grü"})) << field;
   }
+}
+
+// Whether an index serves the search or not.
+TEST_F(TableTest, FindsTheSameTextByItsBeginningWithAnIndex) {
+  MemoryTable plain("Plain"), sorted("Sorted"), inAnyCase("InAnyCase");
+  MemoryTable* const all[] = {&plain, &sorted, &inAnyCase};
+  for (MemoryTable* const words : all) {
+    words->FieldDefs = {{.Name = "Id", .DataType = ftInteger},
+                        {.Name = "Narrow", .DataType = ftString, .Size = 5},
+                        {.Name = "Wide", .DataType = ftWideString, .Size = 5}};
+    if (words != &plain)
+      for (const char* const field : {"Narrow", "Wide"})
+        words->IndexDefs.push_back(
+            {.Name = field, .Fields = field, .CaseInsensitive = words == &inAnyCase});
+    words->CreateTable();
+    words->Open();
+  }
+  constexpr const char* kNarrow[] = {"a", "A", "ä", "Ä", "s", "S", "ß",
+                                     "z", "Z", "-", "ÿ", "Ÿ", "µ"};
+  constexpr const char* kWide[] = {"ſ", "σ", "ς", "Σ", "я", "Я", "\u0301", "K", "ı", "İ", "เ", "ก"};
+  std::mt19937 dice(1);
+  const auto word = [&](bool isWide, size_t length) {
+    std::string text;
+    while (length-- > 0)
+      text += isWide && dice() % 2 ? kWide[dice() % std::size(kWide)]
+                                   : kNarrow[dice() % std::size(kNarrow)];
+    return TKRVVariant(text);
+  };
+  for (int id = 0; id < 600; ++id) {
+    const TKRVVariant narrow = word(false, dice() % 5), wide = word(true, dice() % 5);
+    for (MemoryTable* const words : all) words->AppendRecord({Number(id), narrow, wide});
+  }
+  for (int i = 0; i < 2000; ++i) {
+    const std::string field = i % 2 ? "Narrow" : "Wide";
+    const TKRVVariant beginning = word(dice() % 2, 1 + dice() % 3);
+    const TLocateOptions options{.CaseInsensitive = dice() % 2 == 0, .PartialKey = true};
+    const auto find = [&](MemoryTable& words) {
+      return words.Locate(field, {beginning}, options) ? words.Fields()[0]->AsInteger() : -1;
+    };
+    const int found = find(plain);
+    ASSERT_EQ(find(sorted), found) << field << " " << beginning.GetAsString();
+    ASSERT_EQ(find(inAnyCase), found) << field << " " << beginning.GetAsString();
+  }
+  for (MemoryTable* const words : all) words->DeleteTable();
 }
 
 TEST_F(TableTest, FindsRecordsByTheirValues) {

@@ -2,14 +2,47 @@
 
 #include <algorithm>
 
+#include "code_page.h"
+#include "collation.h"
 #include "table_data.h"
 
 namespace krv {
+namespace {
+
+struct TBounds {
+  TKRVVariant First, Behind;  // null: none
+};
+
+// Where the texts of a column lie that begin with this value.
+TBounds FindTextsWith(const TKRVVariant& beginning, BaseType type, bool ignoreCase) {
+  TBounds bounds;
+  TKRVVariant text = beginning;
+  text.SetDataType(type);
+  if (text.IsNull() || text.Compare(beginning) != 0) return bounds;
+  if (text.IsWideString()) {
+    const std::u16string wide = text.GetAsWideString();
+    if (ignoreCase && !IsTogetherInOrder(wide)) return bounds;
+    const auto [first, behind] = GetWideTextsAround(ignoreCase ? GetSpelling(wide, false) : wide);
+    bounds.First.SetAsWideString(first);
+    bounds.Behind.SetAsWideString(behind);
+  } else {
+    bounds.First.SetAsNarrowText(ignoreCase ? LowerCase(text.Text()) : text.Text());
+    bounds.Behind.SetAsNarrowText(GetTextAfterPrefix(text.Text()));
+  }
+  return bounds;
+}
+
+}  // namespace
 
 void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKRVVariant& value) {
   const TKRVFieldDef* shown = cursor_.FieldDefs.FindByName(name);
   if (!shown) throw FieldNotFound(errors::FieldUnknown, name);
   tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
+  Test& test = tests_.back();
+  if (!MayGoOn(test) || !IsBaseStringType(shown->Type)) return;
+  auto [first, behind] = FindTextsWith(value, shown->Type, options_.CaseInsensitive);
+  test.first = std::move(first);
+  test.behind = std::move(behind);
 }
 
 bool FieldSearch::IsTrue() {
@@ -18,7 +51,7 @@ bool FieldSearch::IsTrue() {
     cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
     // With PartialKey, the field's text may continue after the wanted text, also in a BLOB or in BYTES. Other values
     // must match whole.
-    const bool mayGoOn = options_.PartialKey && test.value.IsString();
+    const bool mayGoOn = MayGoOn(test);
     if (mayGoOn)
       value.ReadAsText();
     else if (value.DataType() != BaseType::Blob)
@@ -44,9 +77,16 @@ bool FieldSearch::IsTrue() {
 }
 
 void FieldSearch::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
-  if (options_.PartialKey) return;
-  for (const Test& test : tests_)
-    found.push_back({test.fieldNo, test.relation, &test.value, options_.CaseInsensitive});
+  for (const Test& test : tests_) {
+    if (!MayGoOn(test)) {
+      found.push_back({test.fieldNo, test.relation, &test.value, options_.CaseInsensitive});
+      continue;
+    }
+    if (!test.first.IsNull())
+      found.push_back({test.fieldNo, TKRVKeyRelation::GreaterOrEqual, &test.first, false});
+    if (!test.behind.IsNull())
+      found.push_back({test.fieldNo, TKRVKeyRelation::Less, &test.behind, false});
+  }
 }
 
 }  // namespace krv

@@ -31,7 +31,10 @@ class FieldSearch : public TKRVBaseExpression {
     size_t fieldNo;
     TKRVKeyRelation relation;
     TKRVVariant value;
+    TKRVVariant first = {},
+                behind = {};  // of the texts that begin with the value; null: no such bound
   };
+  bool MayGoOn(const Test& test) const { return options_.PartialKey && test.value.IsString(); }
 
   TKRVLocalCursor& cursor_;
   TKRVLocalCursor::LocateOptions options_;
