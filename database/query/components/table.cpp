@@ -119,6 +119,7 @@ void TKRVTable::DestroyHandle() {
   ForgetRange();
   appliedStart_ = {};
   appliedEnd_ = {};
+  isRangeMissing_ = false;
   temporaryIndexes_.clear();
   ownCursor_.reset();
 }
@@ -160,7 +161,7 @@ void TKRVTable::SelectIndex() {
   const TKRVIndexDef* const index = Cursor()->IndexDefs.FindByName(name);
   isOrderTemporary_ = index && index->Temporary;
   Cursor()->SetDistinctKeyCount(0);
-  SetCursorRange();
+  ShowRange({}, {});
   CheckMasterRange();
 }
 
@@ -191,7 +192,7 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   const std::string selectedBefore = Cursor()->IndexName();
   const int32_t distinctBefore = Cursor()->DistinctKeyCount();
   const bool wasTemporary = isOrderTemporary_;
-  KeyBuffer startBefore = std::exchange(rangeStart_, {}), endBefore = std::exchange(rangeEnd_, {});
+  AppliedKey startBefore = std::move(appliedStart_), endBefore = std::move(appliedEnd_);
   try {
     SelectIndex();
   } catch (...) {
@@ -200,11 +201,11 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
     isOrderTemporary_ = wasTemporary;
     Cursor()->SetIndexName(selectedBefore);
     Cursor()->SetDistinctKeyCount(distinctBefore);
-    rangeStart_ = std::move(startBefore);
-    rangeEnd_ = std::move(endBefore);
-    SetCursorRange();
+    ShowRange(std::move(startBefore), std::move(endBefore));
     throw;
   }
+  // Keys that were filled in without an index wait for this one.
+  if (!selectedBefore.empty() && masterLink_.Fields().empty()) ForgetRange();
   UpdateCursorPos();
   Resync();
 }
@@ -280,7 +281,7 @@ void TKRVTable::EditKey(KeyBuffer& key) {
   UpdateIndexDefs();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
-  key.FieldCount = 0;
+  key.Fields.clear();
   editedKey_ = &key;
   SetState(dsSetKey);
   DataEvent(deDataSetChange);
@@ -290,7 +291,7 @@ void TKRVTable::EditKey(KeyBuffer& key) {
 // no key: then a pending edit of a record ends, as by CheckBrowseMode.
 bool TKRVTable::LeaveKey() {
   if (State() != dsSetKey) return CheckBrowseMode(), false;
-  if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
+  if (editedKey_->Fields.empty()) editedKey_->Data.reset();
   SetState(dsBrowse);
   return true;
 }
@@ -303,42 +304,51 @@ void TKRVTable::Post() {
 
 void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
   TKRVDataSet::SetFieldData(field, value);
-  if (State() != dsSetKey) return;
-  const std::vector<size_t> fields = IndexFields();
-  const auto found = std::ranges::find(fields, static_cast<size_t>(field.FieldNo - 1));
-  if (found == fields.end()) return;
-  editedKey_->FieldCount =
-      std::max(editedKey_->FieldCount, static_cast<int32_t>(found - fields.begin()) + 1);
+  if (State() == dsSetKey) editedKey_->Fields.push_back(static_cast<size_t>(field.FieldNo - 1));
 }
 
-// Sets the range. False when the cursor has it already. The cursor refers to the keys, so it gets
-// copies that stay while new ones are filled in.
-bool TKRVTable::SetCursorRange() {
+// The key as the current index has it, in a copy that stays while new keys are filled in.
+TKRVTable::AppliedKey TKRVTable::KeyForIndex(const KeyBuffer& key) const {
+  AppliedKey applied;
+  const std::vector<size_t> fields = IndexFields();
+  for (size_t i = 0; i < fields.size(); ++i)
+    if (std::ranges::count(key.Fields, fields[i]) > 0)
+      applied.FieldCount = static_cast<int32_t>(i) + 1;
+  if (!key.Data || applied.FieldCount == 0) return {};
   const size_t size = Cursor()->FullRecordSize();
-  const auto isSame = [size](const KeyBuffer& a, const KeyBuffer& b) {
-    if (!a.Data || !b.Data) return !a.Data && !b.Data;
-    return a.FieldCount == b.FieldCount &&
-           std::equal(a.Data.get(), a.Data.get() + size, b.Data.get());
-  };
-  if (isSame(appliedStart_, rangeStart_) && isSame(appliedEnd_, rangeEnd_)) return false;
-  const auto copy = [size](const KeyBuffer& key) {
-    KeyBuffer applied{.Data = {}, .FieldCount = key.FieldCount};
-    if (!key.Data) return applied;
-    applied.Data = AllocBytes(size);
-    std::copy_n(key.Data.get(), size, applied.Data.get());
-    return applied;
-  };
-  KeyBuffer start = copy(rangeStart_), end = copy(rangeEnd_);
+  applied.Data = AllocBytes(size);
+  std::copy_n(key.Data.get(), size, applied.Data.get());
+  return applied;
+}
+
+void TKRVTable::ShowRange(AppliedKey start, AppliedKey end) {
   Cursor()->SetRange({.Key = start.Data.get(), .FieldCount = start.FieldCount},
                      {.Key = end.Data.get(), .FieldCount = end.FieldCount});
   appliedStart_ = std::move(start);
   appliedEnd_ = std::move(end);
+}
+
+// Shows the range between the keys. False when the cursor has it already.
+bool TKRVTable::SetCursorRange() {
+  const size_t size = Cursor()->FullRecordSize();
+  const auto isSame = [size](const AppliedKey& a, const AppliedKey& b) {
+    if (!a.Data || !b.Data) return !a.Data && !b.Data;
+    return a.FieldCount == b.FieldCount &&
+           std::equal(a.Data.get(), a.Data.get() + size, b.Data.get());
+  };
+  AppliedKey start = KeyForIndex(rangeStart_), end = KeyForIndex(rangeEnd_);
+  if (isSame(appliedStart_, start) && isSame(appliedEnd_, end)) return false;
+  ShowRange(std::move(start), std::move(end));
   return true;
 }
 
 void TKRVTable::ApplyRange() {
   const Operation operation(*this);
   const bool showedKey = LeaveKey();
+  const std::vector<size_t> fields = IndexFields();
+  const auto isMissing = [&](size_t field) { return std::ranges::count(fields, field) == 0; };
+  isRangeMissing_ = std::ranges::any_of(rangeStart_.Fields, isMissing) ||
+                    std::ranges::any_of(rangeEnd_.Fields, isMissing);
   if (SetCursorRange())
     First();
   else if (showedKey)
@@ -348,9 +358,30 @@ void TKRVTable::ApplyRange() {
 void TKRVTable::CancelRange() {
   const Operation operation(*this);
   CheckBrowseMode();
-  ForgetRange();
+  isRangeMissing_ = false;
+  if (!appliedStart_.Data && !appliedEnd_.Data) return;
   UpdateCursorPos();
-  if (SetCursorRange()) Resync();
+  ShowRange({}, {});
+  Resync();
+}
+
+// The program would change records that it has asked to leave out.
+void TKRVTable::RequireRange() const {
+  if (isRangeMissing_)
+    DatabaseError(
+        "Cannot change records while more are shown than the range that was asked for: it needs an "
+        "index on its fields. Call SetIndexFieldNames before ApplyRange, or CancelRange",
+        this);
+}
+
+void TKRVTable::InternalEdit() {
+  RequireRange();
+  TKRVDataSet::InternalEdit();
+}
+
+void TKRVTable::InternalDelete() {
+  RequireRange();
+  TKRVDataSet::InternalDelete();
 }
 
 // Master and detail
@@ -376,7 +407,8 @@ bool TKRVTable::CheckMasterRange() {
     if (!CanHold(Cursor()->FieldDefs[column], value)) value = kTextOfNobody;
     Cursor()->SetFieldValue(value, column, rangeStart_.Data.get());
   }
-  rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
+  rangeStart_.Fields =
+      rangeEnd_.Fields = {fields.begin(), fields.begin() + std::ssize(masterFields)};
   rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
   return SetCursorRange();

@@ -193,6 +193,32 @@ TEST_F(TableTest, ShowsARange) {
   EXPECT_EQ(table.GetRecordCount(), 1) << "the record without a year";
 }
 
+TEST_F(TableTest, ChangesNothingWhileARangeHasNoIndex) {
+  table.SetRangeStart();
+  table.FieldByName("Id").SetAsInteger(2);
+  table.SetRangeEnd();
+  table.FieldByName("Id").SetAsInteger(3);
+  table.ApplyRange();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ") << "who reads sees all";
+  table.First();
+  EXPECT_THROW(table.Delete(), EDatabaseError);
+  EXPECT_THROW(table.Edit(), EDatabaseError);
+  table.SetIndexFieldNames("Id");
+  table.ApplyRange();
+  EXPECT_EQ(table.Names(), "Bert Carl ");
+  table.Edit();
+  table.Cancel();
+  table.CancelRange();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  table.ApplyRange();
+  EXPECT_EQ(table.Names(), "Bert Carl ") << "the keys stay";
+  table.SetIndexName("");
+  table.ApplyRange();
+  table.Last();
+  table.Delete();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl ") << "but not for another index";
+}
+
 TEST_F(TableTest, KeepsItsRangeWhenAnIndexIsRefused) {
   table.SetIndexName("ByYear");
   const auto setRange = [&](int year) {

@@ -70,8 +70,10 @@ class TKRVTable : public TKRVDataSet {
   //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
   //   table.ApplyRange();
   // Index fields that are left out at the end of a key don't bound the range; one that is cleared
-  // asks for NULL. Without a current index, a range shows all records. The start comes first in the
-  // index: where that is descending, it is the greater key.
+  // asks for NULL. The start comes first in the index: where that is descending, it is the greater
+  // key. Without a current index, a range shows all records, and Edit and Delete raise EDatabaseError
+  // until CancelRange: the program would change records that it means to leave out. CancelRange
+  // keeps the keys for the next ApplyRange, until another index is set.
   void SetRangeStart() { EditKey(rangeStart_); }
   void SetRangeEnd() { EditKey(rangeEnd_); }
   void ApplyRange();
@@ -161,12 +163,18 @@ class TKRVTable : public TKRVDataSet {
   void AbandonHandle() override { LeaveToOtherProcess(ownCursor_); }
   void CursorOpened() override;
   void InternalRefresh() override;
+  void InternalEdit() override;
+  void InternalDelete() override;
   std::byte* GetActiveRecBuf() const override;
   void DoOnNewRecord() override;
 
  private:
   struct KeyBuffer {
-    TRecordBuffer Data;      // null: no bound
+    TRecordBuffer Data;          // null: no bound
+    std::vector<size_t> Fields;  // that were given a value or NULL
+  };
+  struct AppliedKey {  // as the cursor has it
+    TRecordBuffer Data;
     int32_t FieldCount = 0;  // up to the last index field that was given a value or NULL
   };
 
@@ -191,7 +199,10 @@ class TKRVTable : public TKRVDataSet {
   void ForgetRange();
   void EditKey(KeyBuffer& key);
   bool LeaveKey();
+  AppliedKey KeyForIndex(const KeyBuffer& key) const;
+  void ShowRange(AppliedKey start, AppliedKey end);
   bool SetCursorRange();
+  void RequireRange() const;
   bool CheckMasterRange();
   void MasterChanged();
   void MasterDisabled();
@@ -205,7 +216,8 @@ class TKRVTable : public TKRVDataSet {
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
   KeyBuffer rangeStart_, rangeEnd_;
-  KeyBuffer appliedStart_, appliedEnd_;  // the keys of the cursor's range
+  AppliedKey appliedStart_, appliedEnd_;  // the keys of the cursor's range
+  bool isRangeMissing_ = false;           // ApplyRange has found no index on fields of the keys
   KeyBuffer* editedKey_ = nullptr;
   TMasterDataLink masterLink_;
 };
