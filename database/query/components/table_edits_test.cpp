@@ -219,6 +219,19 @@ TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
   EXPECT_EQ(notes.AsString(), "new") << "the other fields are as they were";
 }
 
+// Before the user has typed anything.
+TEST_F(TableTest, RefusesToEditWhatAStatementHasChangedSince) {
+  table.First();
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.SetSQL("UPDATE People SET Year = 1900 WHERE Id = 1");
+  query.ExecSQL();
+  EXPECT_THROW(table.Edit(), EKRVEngineError);
+  table.Refresh();
+  table.Edit();
+  EXPECT_EQ(table.FieldByName("Year").AsInteger(), 1900);
+}
+
 TEST_F(TableTest, LetsHandlersReplaceThemselves) {
   int calls = 0;
   const std::string large(100, 'x');  // the handler's own, which ends with it

@@ -65,8 +65,7 @@ void TKRVLocalCursor::Edit() {
   StatusCode = table.Locks().BeginEdit(*Session, CurrentRecordID);
   if (StatusCode != csOk) return;
   edited_ = CurrentRecordID;
-  if (!table.Database.IsShared()) return;  // Post compares the record with what was read
-  // Other processes go on writing the table, and may have written this record until a moment ago.
+  // Others, and statements of this program, may have written the record since it was read.
   try {
     const TKRVOperationLock reading(table.Locks(), *this, TKRVTableLockType::Read);
     const std::byte* const stored = reading ? ReadStored() : nullptr;
