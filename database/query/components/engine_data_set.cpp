@@ -525,9 +525,8 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   if (!cursor_->GetFieldData(column, nullptr, record)) return false;
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type)) {
     const Operation operation(*this);
-    const KeptPlace place(*cursor_);
-    cursor_->RecordBuffer = record;
     ReadBlob(column, record, value);
+    ShowReadAnew();
   } else {
     TKRVVariant inRecord;
     std::byte* const current = std::exchange(cursor_->RecordBuffer, record);
@@ -623,6 +622,13 @@ void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value)
           [&](bool isNew, bool isEdited) { cursor_->ReadBlob(column, isNew, isEdited, value); });
 }
 
+// Another user may have stored the current record with the large object that was just read.
+void TKRVDataSet::ShowReadAnew() {
+  if (!std::exchange(cursor_->HasReadAnew, false) || InHand()) return;
+  GetCalcFields(ActiveBuffer());
+  DataEvent(deDataSetChange);
+}
+
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
   TKRVVariant converted;
   const TKRVVariant& object = ToLargeObject(value, cursor_->FieldDefs[column], converted);
@@ -634,7 +640,9 @@ void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant&
 std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobStreamMode mode) {
   if (mode != bmRead && ReadOnly)
     throw EKRVException(errors::BlobWriteReadOnlyDataSet, "Dataset is in read only mode");
-  return std::make_unique<TKRVBLOBStream>(*this, field, mode);
+  auto stream = std::make_unique<TKRVBLOBStream>(*this, field, mode);
+  if (cursor_) ShowReadAnew();
+  return stream;
 }
 
 // Filters

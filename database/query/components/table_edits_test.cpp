@@ -199,7 +199,15 @@ TEST_F(TableTest, SaysWhoChangedTheMemoOfAnEditedRecord) {
   EXPECT_EQ(table.FieldByName("Notes").AsString(), "new");
 }
 
+// As where another desk saves a record, and this one draws it again.
 TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
+  struct Label : TDataLink {
+    std::string shown;
+    void RecordChanged(TField*) override { shown = DataSet()->FieldByName("Name").AsString(); }
+  } label;
+  TDataSource source;
+  source.SetDataSet(&table);
+  label.SetDataSource(&source);
   const auto change = [](const std::string& what) {
     TKRVQuery query;
     query.SetInMemory(true);
@@ -212,9 +220,8 @@ TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
   change("Year = 1900, Name = 'Anne'");
   EXPECT_EQ(notes.AsString(), "of Anna") << "its key and its memo are the same";
   change("Name = 'Berta', Notes = 'of Berta'");
-  EXPECT_KRV_ERROR(notes.AsString(), 20277, "Error reading record - record was modified");
-  table.Refresh();
   EXPECT_EQ(notes.AsString(), "of Berta");
+  EXPECT_EQ(label.shown, "Berta");
   change("Notes = 'new'");
   EXPECT_EQ(notes.AsString(), "new") << "the other fields are as they were";
 }

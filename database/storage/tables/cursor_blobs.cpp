@@ -1,6 +1,7 @@
 // The BLOB streams that a cursor has open.
 
 #include <algorithm>
+#include <cstring>
 
 #include "cursor.h"
 #include "table_data.h"
@@ -8,7 +9,8 @@
 namespace krv {
 
 // Calls `use`(number of the table's field) when RecordBuffer has the field as it is stored now, and while nobody
-// changes that. `use` may be called a second time, if the first attempt fails.
+// changes that. If others have stored another value since, the whole record is read anew: a new value doesn't go with
+// the other fields as they were. `use` may be called a second time, if the first attempt fails.
 void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit,
                               auto use) {
   TKRVTableData& table = Table(errors::BlobCursorClosed);
@@ -40,8 +42,11 @@ void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert
       throw EKRVException(errors::BlobRecordGone,
                           stored ? "Error reading record - record was modified by other process"
                                  : "Error reading record - record was deleted by other process");
-    if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read)
-      table.TakeBlob(RecordBuffer, stored, fieldNo);
+    if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read &&
+        !table.HasSameBlob(RecordBuffer, stored, fieldNo)) {
+      std::memcpy(RecordBuffer, stored, DataSize);
+      HasReadAnew = true;
+    }
     use(fieldNo);
   };
   table.WhileUnchanged(*this, std::ref(read));

@@ -224,9 +224,8 @@ bool TKRVTableData::HasSameBlob(const std::byte* record, const std::byte* stored
   return ReferenceIn(record, fieldNo, field) == ReferenceIn(stored, fieldNo, field);
 }
 
-// The record must be as it was, or have its value in the same place: a new value doesn't go with the other fields as they
-// were read. Another record that was put in this one's place may have got the value's place too, but it has another
-// key, or differs in most fields.
+// Another record that was put in this one's place may have got its large object's place too, but it has another key, or
+// differs in most fields.
 bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
                                  const std::byte* stored, size_t blobFieldNo) {
   size_t same = 0, changed = 0;
@@ -241,22 +240,19 @@ bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byt
     changed += !isSame;
   }
   if (changed == 0) return true;
-  if (!HasSameBlob(record, stored, blobFieldNo)) return false;
-  const TKRVBlobReference value = ReferenceIn(stored, blobFieldNo, Fields.Defs[blobFieldNo]);
-  if (changed <= std::max<size_t>(same, 1) && value.IsValue()) return true;
-  return std::ranges::any_of(Indexes->Defs, [&](const TKRVIndexDef& def) {
-    if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) return false;
+  bool hasKey = false;
+  for (const TKRVIndexDef& def : Indexes->Defs) {
+    if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) continue;
     const TKRVBTreeRecordIndex& index = Indexes->GetIndex(def.ObjectID);
-    return index.CompareKeys(record, stored, index.ColumnCount()) == 0;
-  });
-}
-
-// Makes the record refer to the same value as the stored one, unless it has a new value of its own.
-void TKRVTableData::TakeBlob(std::byte* record, const std::byte* stored, size_t fieldNo) {
-  const size_t offset = Fields.Defs[fieldNo].MemoryOffset;
-  if (pendingBlobs_.Find(record + offset)) return;
-  SetBitValue(IsBitSet(fieldNo, stored), fieldNo, record);
-  std::memcpy(record + offset, stored + offset, TKRVBlobReference::kSize);
+    const size_t columns = index.ColumnCount();
+    bool isNull = false;
+    for (size_t i = 0; i < columns; ++i) isNull |= IsBitSet(index.Keys().FieldOf(i), record);
+    if (isNull) continue;
+    hasKey = true;
+    if (index.CompareKeys(record, stored, columns) == 0) return true;
+  }
+  if (changed > std::max<size_t>(same, 1)) return false;
+  return !hasKey || (HasSameBlob(record, stored, blobFieldNo) && !IsBitSet(blobFieldNo, stored));
 }
 
 void TKRVTableData::SetBlob(std::byte* record, size_t fieldNo, std::span<const std::byte> value) {

@@ -218,6 +218,7 @@ class TKRVDataSet : public TDataSet {
   bool FindNextRecord(TKRVGetMode mode, std::byte* buffer);
   void MarkStored(std::byte* buffer) const;
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
+  void ShowReadAnew();
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
   void GoTo(const std::byte* record);
   size_t ColumnOf(const TField& field) const;  // from 0; EDatabaseError when it isn't there

@@ -123,7 +123,6 @@ class TKRVTableData {
   // The whole value of a field of any type; of a large object by its bytes in a record buffer.
   void ReadField(TKRVCursor& cursor, const std::byte* record, size_t field, TKRVVariant& value);
   void ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t field, TKRVVariant& value);
-  void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
   // For a new record, or one that is being edited: see TKRVLocalCursor.
   void SetBlob(std::byte* record, size_t field, std::span<const std::byte> value);
   bool CopyStoredBlob(std::byte* record, size_t field, TKRVCursor& source, size_t sourceField,
