@@ -118,6 +118,11 @@ size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
   if (!content_) return 0;
   RequireWritable(errors::BlobStreamReadOnly);
   const size_t written = content_->Write(data);
+  if (written == 0 && !data.empty())
+    throw EKRVException(
+        errors::SaveBlobField,
+        "Cannot write into a compressed value, only behind its end. Cut it off with "
+        "SetSize first");
   if (written > 0) Change();
   return written;
 }

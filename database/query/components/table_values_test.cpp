@@ -38,6 +38,28 @@ TEST_F(TableTest, StoresLargeObjects) {
   EXPECT_THROW(table.Edit(), EDatabaseError);
 }
 
+TEST_F(TableTest, SaysThatACompressedObjectIsNotOverwrittenInPlace) {
+  MemoryTable photos("Photos");
+  TKRVAdvFieldDef& column = photos.AdvFieldDefs.AddFieldDef("Photo", AdvancedType::Blob);
+  column.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
+  column.BlobCompressionMode = 1;
+  photos.CreateTable();
+  photos.Open();
+  photos.AppendRecord({"old"});
+  photos.Edit();
+  TField& photo = photos.FieldByName("Photo");
+  const auto bytes = std::as_bytes(std::span("new", 3));
+  {
+    const auto stream = photos.CreateBlobStream(photo, bmReadWrite);
+    EXPECT_KRV_ERROR(stream->Write(bytes), errors::SaveBlobField, "Cannot write into a compressed");
+    stream->SetSize(0);
+    stream->Write(bytes);
+  }
+  photos.Post();
+  EXPECT_EQ(photo.AsString(), "new");
+  photos.DeleteTable();
+}
+
 TEST_F(TableTest, KeepsAllBytesOfALargeObject) {
   MemoryTable photos("Photos");
   photos.FieldDefs = {{.Name = "Photo", .DataType = ftBlob}, {.Name = "Note", .DataType = ftMemo}};

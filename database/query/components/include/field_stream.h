@@ -17,8 +17,8 @@ class TKRVLocalBLOBStream;
 // until the stream ends.
 //
 // The stream of a BLOB has its bytes. A compressed BLOB can be read anywhere, but only grows at its
-// end: elsewhere Write writes nothing and returns 0. To change more than the end, cut the BLOB off
-// first with SetSize.
+// end: elsewhere Write raises SaveBlobField. To change more than the end, cut the BLOB off first with
+// SetSize.
 class TKRVBLOBStream : public TKRVStream {
  public:
   // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
