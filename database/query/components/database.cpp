@@ -418,13 +418,14 @@ TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
 }
 
 // Moves the data sets that other threads use to another component with the same connection. An older
-// component of another thread that keeps the connection also gets those of this thread, as a result
-// may outlive its request, but not those of the same owner. At the end of the program, the other
+// component of another thread that keeps the connection also gets those of this thread when the component ends, as a
+// result may outlive its request, but not those of the same owner. At the end of the program, the other
 // component also gets this one's name, as other threads may be about to look for it.
 void TKRVDatabase::LeaveDataSets(Ending how) {
   TKRVDatabase* heir = FindPartner();
   const std::vector<TKRVDatabase*>& all = session_->Databases();
-  const bool leavesOwn = heir && heir->keepConnection_ && heir->thread_ != thread_ &&
+  const bool leavesOwn = how == Ending::LeavesThemToOthers && heir && heir->keepConnection_ &&
+                         heir->thread_ != thread_ &&
                          std::ranges::find(all, heir) < std::ranges::find(all, this);
   std::vector<TKRVDataSet*> used;
   std::ranges::copy_if(dataSets_, std::back_inserter(used), [&](const TKRVDataSet* dataSet) {
@@ -613,7 +614,7 @@ bool TKRVDatabase::InTransaction() const {
 
 void TKRVDatabase::StartTransaction() {
   TKRVHeldConnections held;
-  BeginTransaction(Hold(held), true);
+  BeginTransaction(Hold(held, HandleShared), true);
 }
 
 void TKRVDatabase::BeginTransaction(TKRVLocalSession& session, bool isOwn) {

@@ -465,7 +465,7 @@ void TKRVDatabase::RaiseInUse(std::string_view operation) const {
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced,
                                                             const std::string& fileName) {
   CheckDatabaseName();
-  CheckClosed();
+  if (isReplaced || !HandleShared) CheckClosed();
   {
     const std::lock_guard lock(SessionListLock());
     BindSession(true);

@@ -393,6 +393,38 @@ TEST_P(SharedConnectionTest, ResultsCloseWithTheirComponentInAProgramOfOneThread
   EXPECT_FALSE(query.Active());
 }
 
+// A worker may keep a query from request to request, and close its component between them.
+TEST_P(SharedConnectionTest, WorkersOpenTheirQueriesAnewWhileAnOlderComponentStays) {
+  database.Close();
+  database.HandleShared = true;
+  database.Open();
+  std::thread([&] {
+    const auto own = OpenShared();
+    TKRVQuery query;
+    query.SetDatabaseName("Shared");
+    query.SetSQL("SELECT * FROM t");
+    for (int request = 0; request < 3; ++request) {
+      own->Open();
+      int rows = 0;
+      for (query.Open(); !query.Eof(); query.Next()) ++rows;
+      EXPECT_EQ(rows, 2);
+      own->Close();
+    }
+    // One that doesn't stay open begins transactions all the same, and backs the file up.
+    own->SetKeepConnection(false);
+    for (int request = 0; request < 3; ++request) {
+      EXPECT_EQ(Ask("SELECT COUNT(*) FROM t"), 2);
+      own->StartTransaction();
+      Run("UPDATE t SET v = v + 1 WHERE id = 1");
+      own->Commit();
+      const TestFile copy;
+      std::string problems;
+      EXPECT_TRUE(own->CopyDatabase(copy.path, {}, {}, false, problems)) << problems;
+    }
+  }).join();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 3);
+}
+
 TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
   database.Close();
   database.HandleShared = true;

@@ -117,8 +117,8 @@ class TKRVDatabase : public TComponent {
   // reading. If another component has the same connection, it takes over the data sets that other
   // threads have open; the destructor leaves these open in any case. Pending edits of detail data
   // sets are stored; if one is refused, everything stays open.
-  // An older component with KeepConnection also takes over the data sets of this thread, but for those
-  // of the same owner. Any thread may end a transaction by Rollback.
+  // When the component is destroyed, an older one with KeepConnection also takes over the data sets of
+  // this thread, but for those of the same owner. Any thread may end a transaction by Rollback.
   void Close();
   void CloseDataSets();
 
@@ -141,8 +141,8 @@ class TKRVDatabase : public TComponent {
   // and on the disk; a link goes on pointing there. Without `settings` it gets those of this one.
   // With `ignoreErrors`, `errors` collects what couldn't be read, and the file that was there is kept beside the
   // new one; otherwise the first failure is raised. False when `progress` ended it, or no table could be copied.
-  // This component must be closed; others may have the file open and go on working: the copy has what was
-  // committed when it began.
+  // This component must be closed, unless it has HandleShared; others may have the file open and go on
+  // working: the copy has what was committed when it began.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,
@@ -153,7 +153,7 @@ class TKRVDatabase : public TComponent {
   bool TableExists(std::string_view name);
 
   // Transactions cover the file: tables in memory and temporary ones keep their changes after a
-  // rollback.
+  // rollback. With HandleShared, StartTransaction opens a closed component.
   void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();
