@@ -415,22 +415,23 @@ TEST_F(DatabaseTest, TellsWhenALargeObjectFoundNoRoom) {
   TKRVAdvFieldDef& picture = table.AdvFieldDefs.AddFieldDef("Picture", AdvancedType::Blob);
   picture.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
   picture.BlobCompressionMode = 1;
+  picture.BlobBlockSize = 100 << 20;  // so that all is written at the end
   table.CreateTable();
   table.Open();
   std::mt19937 random;
-  std::vector<std::byte> bytes(TKRVTemporaryStream::InMemoryLimit + 1);
+  std::vector<std::byte> bytes(1 << 20);
   std::ranges::generate(bytes, [&] { return static_cast<std::byte>(random()); });
-  const auto write = [&] {
+  const auto write = [&](int times) {
     const auto stream = table.CreateBlobStream(table.FieldByName("Picture"), bmWrite);
-    EXPECT_EQ(stream->Write(bytes), bytes.size());
+    while (times-- > 0) EXPECT_EQ(stream->Write(bytes), bytes.size());
   };
   table.Append();
   {
     const FileSizeLimit noRoom(0);
-    write();
+    write(65);  // more than memory takes
   }
   EXPECT_THROW(table.Post(), EKRVWriteFailure);
-  write();
+  write(1);
   table.Post();
   EXPECT_EQ(table.CreateBlobStream(table.FieldByName("Picture"), bmRead)->GetSize(),
             std::ssize(bytes));
@@ -625,6 +626,33 @@ TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   EXPECT_EQ(table.GetRecordCount(), 50);
   EXPECT_EQ(table.FieldByName("FullName").AsString(), "Name0");
   EXPECT_EQ(table.FieldByName("Notes").AsString().size(), 300u);
+}
+
+// They would lie there without the password of the database.
+TEST_F(DatabaseTest, KeepsPicturesOutOfTemporaryFiles) {
+  database.CreateDatabase();
+  database.Open();
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  query.SetSQL("CREATE TABLE scans (scan BLOB); INSERT INTO scans VALUES (NULL)");
+  query.ExecSQL();
+  query.SetSQL("SELECT * FROM scans");
+  query.RequestLive = true;
+  const auto countFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  for (const bool isLarge : {false, true}) {
+    database.DisableTempFiles = isLarge;
+    const std::vector<std::byte> scan(isLarge ? 65 << 20 : 3 << 20);
+    query.Open();
+    query.Edit();
+    const auto before = countFiles();
+    const auto stream = query.CreateBlobStream(query.FieldByName("scan"), bmWrite);
+    stream->Write(scan);
+    EXPECT_EQ(countFiles(), before);
+    query.Cancel();
+    query.Close();
+  }
 }
 
 // Ends all long work at its first word.

@@ -16,7 +16,8 @@ namespace krv {
 
 namespace {
 
-TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
+TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name, bool inMemoryOnly) {
+  cursor.InMemory = inMemoryOnly;
   try {
     cursor.Open();
   } catch (const std::exception& error) {
@@ -34,8 +35,8 @@ bool IsSame(const TKRVLocalCursor& table, const TKRVLocalSession& session, std::
 
 }  // namespace
 
-TOpenTable::TOpenTable(TKRVLocalSession& session, const TKRVTableName& name)
-    : Name(name), Cursor(session, name.TableName), Record(Opened(Cursor, name)) {}
+TOpenTable::TOpenTable(TKRVLocalSession& session, const TKRVTableName& name, bool inMemoryOnly)
+    : Name(name), Cursor(session, name.TableName), Record(Opened(Cursor, name, inMemoryOnly)) {}
 
 void RequireNoTransaction(const TKRVLocalSession& session, std::string_view otherDatabase) {
   if (!session.InTransaction) return;
@@ -169,7 +170,7 @@ void TKRVSQLTables::NoteLook(const TKRVTableName& name, bool isThere) {
 
 std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) {
   try {
-    auto table = std::make_unique<TOpenTable>(FindSession(name), name);
+    auto table = std::make_unique<TOpenTable>(FindSession(name), name, context_.DisableTempFiles);
     NoteLook(name, true);
     return table;
   } catch (...) {

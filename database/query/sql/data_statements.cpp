@@ -251,7 +251,7 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   std::optional<TResultTable> result;
   const auto read = [&] {
     rows->Bind({});
-    result.emplace(tables.GetTempSession(), *rows);
+    result.emplace(tables, *rows);
     result->TakeRows(*rows);
   };
   AsOneChange(

@@ -23,18 +23,22 @@ TKRVFieldDefs DescribeFields(const TKRVAO& rows) {
   return defs;
 }
 
-TKRVTableName CreateFor(TKRVLocalSession& session, const TKRVAO& rows) {
+std::unique_ptr<TOpenTable> CreateFor(TKRVSQLTables& tables, const TKRVAO& rows) {
+  TKRVLocalSession& session = tables.GetTempSession();
+  const bool inMemoryOnly = tables.Context().DisableTempFiles;
   TKRVTableName table;
   do table.TableName = MakeUniqueName("TEMPORARY_TABLE_");
   while (session.TableExists(table.TableName));
-  TKRVLocalCursor(session, table.TableName).CreateTable(DescribeFields(rows));
-  return table;
+  TKRVLocalCursor made(session, table.TableName);
+  made.InMemory = inMemoryOnly;
+  made.CreateTable(DescribeFields(rows));
+  return std::make_unique<TOpenTable>(session, table, inMemoryOnly);
 }
 
 }  // namespace
 
-TResultTable::TResultTable(TKRVLocalSession& session, const TKRVAO& rows)
-    : table_(std::make_unique<TOpenTable>(session, CreateFor(session, rows))) {}
+TResultTable::TResultTable(TKRVSQLTables& tables, const TKRVAO& rows)
+    : table_(CreateFor(tables, rows)) {}
 
 TResultTable::~TResultTable() {
   TKRVLocalSession& session = *table_->Cursor.Session;

@@ -12,7 +12,7 @@ namespace krv {
 // deletes it.
 class TResultTable {
  public:
-  TResultTable(TKRVLocalSession& session, const TKRVAO& rows);
+  TResultTable(TKRVSQLTables& tables, const TKRVAO& rows);
   ~TResultTable();
 
   void TakeRows(TKRVAO& rows);

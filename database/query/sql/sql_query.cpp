@@ -65,7 +65,7 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
     }
     return;
   }
-  result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
+  result_ = std::make_unique<TResultTable>(tables, *rows);
   result_->TakeRows(*rows);
 }
 
@@ -133,8 +133,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
     rows = BuildRows(tables);
   }
   const bool readsIt = tables.IsRead(replaced);
-  const TKRVTableStructure structure =
-      ReadStructure(TResultTable(tables.GetTempSession(), *rows).Cursor());
+  const TKRVTableStructure structure = ReadStructure(TResultTable(tables, *rows).Cursor());
 
   context.RunLongWork("Copy Table...", [&](const TKRVSQLContext::TProgress& progress) {
     TKRVTableCopyOptions options;
@@ -158,7 +157,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   IsResultStored = true;
   ResultReadOnly = !RequestLive;
   try {
-    into_ = std::make_unique<TOpenTable>(session, target);
+    into_ = std::make_unique<TOpenTable>(session, target, context.DisableTempFiles);
   } catch (const EKRVException&) {
     // Another user has dropped the table already, or has it open exclusively.
   }

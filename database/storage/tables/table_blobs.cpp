@@ -16,8 +16,9 @@ TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKR
                                    : TKRVBlobReference::Read(record + field.MemoryOffset);
 }
 
-// A stream for reading a stored value. The limit is high, so that a picture needs no temporary file.
-std::unique_ptr<TKRVStream> MakeStreamToRead(bool inMemoryOnly = false) {
+// A stream for a value that is read or written. The limit is high, so that a picture needs no temporary file, where it
+// would lie without the database's password.
+std::unique_ptr<TKRVStream> MakeStream(bool inMemoryOnly = false) {
   constexpr int64_t kLargestInMemory = 64 << 20;
   auto stream = std::make_unique<TKRVTemporaryStream>(inMemoryOnly);
   stream->SetMemoryLimit(kLargestInMemory);
@@ -75,7 +76,7 @@ void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
     return;
   } else if (now.IsValue()) {
     // The record was copied from another one: so is the value, which has one owner.
-    TKRVBlobImage copy{MakeStreamToRead()};
+    TKRVBlobImage copy{MakeStream()};
     store.ReadBlob(session_, now, copy);
     next = store.WriteBlob(session_, copy);
   }
@@ -195,9 +196,7 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                                                              const std::byte* slot) {
   const std::lock_guard lock(Database.Lock());
   TKRVBlobDescriptor descriptor = DescribeBlob(fieldNo);
-  TKRVBlobImage image{mode == TKRVBlobOpenMode::Read
-                          ? MakeStreamToRead(cursor.InMemory)
-                          : std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
+  TKRVBlobImage image{MakeStream(cursor.InMemory)};
   if (slot) {
     if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
       pending->CopyTo(image);
@@ -292,7 +291,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
     } else if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
       image = view->Copy();
     } else {
-      image.Stream = MakeStreamToRead(source.InMemory);
+      image.Stream = MakeStream(source.InMemory);
       table.Blobs()->ReadBlob(session, reference, image);
     }
   }

@@ -28,7 +28,8 @@ class TKRVLocalSession;
 class TKRVSession;
 
 // The settings with which a database file is created. After opening, a component has the settings
-// of its file.
+// of its file. A file that exists gets other ones by CopyDatabase: a password opens a file that has
+// none, too, and doesn't encrypt it.
 struct TKRVDatabaseSettings {
   int32_t PageSize = 4096;
   int32_t ExtentPageCount = 8;

@@ -22,7 +22,8 @@ void RequireNoTransaction(const TKRVLocalSession& session, std::string_view othe
 
 // A cursor with a record of its own, open.
 struct TOpenTable {
-  TOpenTable(TKRVLocalSession& session, const TKRVTableName& name);
+  // `inMemoryOnly`: its temporary data never go to files.
+  TOpenTable(TKRVLocalSession& session, const TKRVTableName& name, bool inMemoryOnly);
 
   const TKRVTableName Name;
   TKRVLocalCursor Cursor;
