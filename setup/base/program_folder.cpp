@@ -20,9 +20,6 @@
 namespace dorwin {
 namespace {
 
-constexpr char kDefaultUserFoldersKey[] =
-    "HKEY_USERS\\.DEFAULT\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
-
 bool IsPlainName(const std::string& name) {
   const auto isRefused = [](unsigned char c) {
     return c < ' ' || c == 0x7F || c == '\\' || c == '/' || c == ':';
@@ -72,6 +69,7 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   const std::string text = TextOfShortcut(name, workingFolder, target);
   lastResult_ = record(path, text);
   if (!Failed(lastResult_)) lastResult_ = WriteWholeFile(path, text);
+  if (!Failed(lastResult_)) CancelRestartOperations(path);
   return !Failed(lastResult_);
 }
 

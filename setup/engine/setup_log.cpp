@@ -54,6 +54,7 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
       return false;
     }
   }
+  CancelRestartOperations(path);
   return WriteLog(std::exchange(kept_, {}), false);
 }
 

@@ -85,6 +85,7 @@ void CopySupportFile(const SupportFile& file, RunReport& report) {
     if (file.holder == Holder::Other) report.log.SetAsideForeign(file.target);
     if (file.holder != Holder::Other) SetReadOnly(file.target, false);
     CInstallFile::CopyExpanded(file.source, file.target);
+    CancelRestartOperations(file.target);
   });
   if (!copied && file.holder == Holder::Other) GiveBack(file.target);
 }

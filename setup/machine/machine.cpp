@@ -40,6 +40,9 @@ void StartMachine() {
   for (const char* folder : {"SYSTEM", "SYSTEM32\\DRIVERS", "INF", "TEMP"})
     MakeFolders(std::string("C:\\WINDOWS\\") + folder);
   MakeFolders(registry.GetText(kShellFoldersKey, "Common Programs").value_or(""));
+  if (MachineVersion().isNT) return;
+  AddText(kDefaultUserFoldersKey, "Programs", "C:\\WINDOWS\\Start Menu\\Programs");
+  MakeFolders(registry.GetText(kDefaultUserFoldersKey, "Programs").value_or(""));
 }
 
 platform::Registry& MachineRegistry() {

@@ -55,9 +55,11 @@ void WriteDriverInf(const std::string& driver) {
   CInstallFile::CommitOwners();
   if (holder == Holder::Other) SetAside(path);
   SetReadOnly(path, false);
-  if (!Failed(WriteWholeFile(path, text))) return;
-  GiveBack(path);
-  throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
+  if (Failed(WriteWholeFile(path, text))) {
+    GiveBack(path);
+    throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
+  }
+  CancelRestartOperations(path);
 }
 
 // Windows 95 alone takes the VxD from the INF.

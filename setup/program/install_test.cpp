@@ -194,6 +194,9 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
   ASSERT_EQ(Install(kEverything), 0) << Log();
   EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "Duvokey.vxd NqWin32.dll ");
   EXPECT_FALSE(HasKey(kServices + "\\ZOVAV32"));
+  const fs::path menu = "C/WINDOWS/Start Menu/Programs";
+  EXPECT_EQ(Names(menu / "DUVO-KEY"),
+            "DUVO-KEY Help (English).lnk Network Server.lnk Server Monitor.lnk ");
 
   machine.Write("C/WINDOWS/WININIT.INI", "[rename]\r\n[other]\r\nkey=1\r\n");
   {
@@ -214,6 +217,7 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
   EXPECT_EQ(machine.Read("C/WINDOWS/WININIT.INI"), "[rename]\r\n[other]\r\nkey=1\r\n");
   EXPECT_EQ(Remove(), 0);
   EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "");
+  EXPECT_EQ(Names(menu), "");
 }
 
 TEST_F(Silent, On98ALoadedVxdOfAnotherVersionNeedsARestart) {

@@ -194,6 +194,35 @@ TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
   }
 }
 
+// On the copy of a machine, new files look like the ones whose deletion waits. Other programs and older setups
+// note none.
+TEST_F(Restart, KeepsWhatWasInstalledAnewBeforeTheMachineWasCopied) {
+  for (const bool isNT : {true, false}) {
+    for (const bool isNoted : {true, false}) {
+      SCOPED_TRACE(isNT ? "NT" : "98");
+      Files expected;
+      for (const bool used : {false, true}) {
+        areUsed = used;
+        BeginMachine(isNT);
+        Package(12);
+        Hold();
+        Remove();
+        platform::Registry registry;
+        if (!isNoted && registry.DeleteKey(kNotes)) ASSERT_FALSE(registry.Flush());
+        Package(12);
+        Free();
+        ASSERT_EQ(std::system("R=$MACHINE_ROOT; cp -a $R $R.copy && rm -r $R && mv $R.copy $R"), 0);
+        const Files files = Restarted();
+        EXPECT_TRUE(files.contains(kInstalled / "Setup/DORWIN32.EXE"));
+        if (used)
+          EXPECT_EQ(files, expected);
+        else
+          expected = files;
+      }
+    }
+  }
+}
+
 TEST_F(Restart, Of98LeavesAFileThatHasTakenTheNameOfAWaitingOne) {
   areUsed = true;
   BeginMachine(false);

@@ -13,6 +13,9 @@ namespace dorwin {
 inline constexpr char kTempFolder[] = "C:\\WINDOWS\\TEMP";
 inline constexpr char kShellFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
+// The same of 95 and 98.
+inline constexpr char kDefaultUserFoldersKey[] =
+    "HKEY_USERS\\.DEFAULT\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
 
 // Reads the registry, and adds the folders and values of a bare system where the root lacks them.
 // The values are stored with the first commit. What can't be added makes later steps fail.
