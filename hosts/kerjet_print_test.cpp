@@ -348,6 +348,22 @@ TEST_F(Printing, ACIDFontTellsWhatItsGlyphsMean) {
   }
 }
 
+// A ligature or a small capital shows no character of its own.
+TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
+  std::string file = machine.Read(TEST_FONTS_FOLDER "/../layout_font/Layout.ttf");
+  file.replace(file.find("post"), 4, "posu");  // the glyphs' names
+  machine.Write(Fonts() / "more" / "nameless.ttf", file);
+  ASSERT_TRUE(AddFolder(Fonts() / "more"));
+  ASSERT_TRUE(font = Find("Layout"));
+  const std::vector<KJGlyphEntry> ligatureAndCapital = {{.glyph = 8}, {.glyph = 11}};
+  PrintJob named(binder, kTextOnly);
+  const std::string names = Show(named, ligatureAndCapital);
+  EXPECT_TRUE(Has(names, "/f_i.g8 ") && Has(names, "/f.g11 ")) << names;
+  PrintJob numbered(binder, {false, KJTTDownloadCID, KJPSDownloadDefault, 2});
+  const std::string texts = Show(numbered, ligatureAndCapital);
+  EXPECT_TRUE(Has(texts, "8 <00660069> |") && Has(texts, "<000b0066>")) << texts;
+}
+
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {
   StringStream output;
   KJPSFontStream* stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);

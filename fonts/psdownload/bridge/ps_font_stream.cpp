@@ -8,6 +8,7 @@
 #include "engine_status.h"
 #include "fdl_support.h"
 #include "glyph_names.h"
+#include "opentype_layout.h"
 #include "string_decoder.h"
 #include "supplementary_characters.h"
 
@@ -44,8 +45,8 @@ bool TellsText(std::string_view name) {
   }
 }
 
-// Names the glyphs that have none by the characters that they show.
-void NameByCharacters(KJFontDict& font, std::span<String> names) try {
+// Names the glyphs that have none by the characters that they show. `taken` has all names so far.
+void NameByCharacters(KJFontDict& font, std::span<String> names, HashSet<String>& taken) try {
   if (std::ranges::count(names, String()) == 0) return;
   Vector<std::pair<int, char16_t>> characters(names.size());  // each with its preference
   {
@@ -59,11 +60,43 @@ void NameByCharacters(KJFontDict& font, std::span<String> names) try {
         characters[glyph] = candidate;
     }
   }
-  HashSet<String> taken(names.begin(), names.end());
   for (size_t id = 0; id < names.size(); ++id) {
     if (!names[id].empty() || !characters[id].second) continue;
     String name = NameOfCharacter(characters[id].second);
     if (!IsReservedGlyphName(name) && taken.insert(name).second) names[id] = std::move(name);
+  }
+} catch (const StatusError&) {
+} catch (const platform::DamagedData&) {
+}
+
+// The text from which a layout feature makes the glyph, such as "ft" for a ligature. Empty when none does.
+String TextByFeatures(KJFontDict& font, KJTranslator& toText, uint32_t glyph) {
+  String text;
+  KJOTAccessRequest request = {.flags = KJOTSubstitution, .translator = &toText, .userData = &text};
+  request.callback = [](void* found, uint32_t, const uint8_t* codes, size_t length, const char* tag,
+                        int32_t) -> KJStatus {
+    static_cast<String*>(found)->assign(codes, codes + length);
+    // A small capital may stand for either letter: rather for the small one, by another feature.
+    return std::string_view(tag) == "c2sc" ? KJStatusOk : KJOTStopAccess;
+  };
+  AccessGlyphs(font, glyph, request);
+  return text;
+}
+
+// Then names them by the texts from which features make them, as "f_t.g273".
+void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& taken) try {
+  if (std::ranges::count(names, String()) == 0) return;
+  const auto toText = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+  for (size_t id = 0; id < names.size(); ++id) {
+    if (!names[id].empty()) continue;
+    const String text = TextByFeatures(font, *toText, id);
+    String name;
+    for (size_t at = 0; at + 1 < text.size(); at += 2)
+      name +=
+          (at > 0 ? "_" : "") + NameOfCharacter(UnitAt(BytesOf(text), at, ByteOrder::HighFirst));
+    name += FormatText(".g%d", id);
+    if (!text.empty() && IsRegularName(name) && taken.insert(name).second)
+      names[id] = std::move(name);
   }
 } catch (const StatusError&) {
 } catch (const platform::DamagedData&) {
@@ -89,8 +122,8 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   if (notdef < names.size()) names[notdef] = atom::kNotdef.view();
   if (font.technology() != Technology::Type1) {
     keepOwn(TellsText);
-    NameByCharacters(font, names);
-    taken.insert(names.begin(), names.end());
+    NameByCharacters(font, names, taken);
+    NameByFeatures(font, names, taken);
   }
   keepOwn([](std::string_view) { return true; });
   for (size_t id = 0; id < own.size(); ++id) {
@@ -133,7 +166,8 @@ std::optional<ProcSet> ProcSetByName(std::string_view name) {
 KJPSFontStream::KJPSFontStream(KJFontDict& font, DownloadKind kind, const ControllerRef& controller,
                                const KJPSDownloadOptions& options, ProcSetSender sender,
                                const StreamRole& role)
-    : bridge_(NewFDLSupport({font, kind, controller, options, role})),
+    : font_(font),
+      bridge_(NewFDLSupport({font, kind, controller, options, role})),
       glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
   if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
@@ -173,18 +207,27 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
 Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
   Vector<CIDText> texts;
   if (!toText_) return texts;
+  Vector<uint32_t> others;  // that show no character
   const auto add = [&](uint32_t glyph) {
+    if (glyph == 0) return;
     const CodeRun run =
         toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
-    if (run && glyph != 0)
+    if (run)
       texts.push_back(
           {static_cast<uint16_t>(glyph), String(run.Bytes().begin(), run.Bytes().end())});
+    else
+      others.push_back(glyph);
   };
   try {
     for (uint32_t glyph = 0; glyphs.wholeFont && glyph < glyphCount_; ++glyph) add(glyph);
     std::ranges::for_each(glyphs.ids, add);
+    for (uint32_t glyph : others) {
+      String text = TextByFeatures(font_, *toText_, glyph);
+      if (!text.empty()) texts.push_back({static_cast<uint16_t>(glyph), std::move(text)});
+    }
   } catch (const StatusError&) {
     // The font was deleted. The stream can still send its glyphs, but without texts.
+  } catch (const platform::DamagedData&) {
   }
   return texts;
 }

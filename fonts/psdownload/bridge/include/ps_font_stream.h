@@ -36,8 +36,8 @@ struct StreamRole {
 uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 
 // The name of each glyph in the printer: the font's own, unless that is missing, unsafe or taken by
-// an earlier glyph; then that of a character it shows, or else "g" and the id. None for a CID-keyed
-// font.
+// an earlier glyph; then that of a character it shows or of the text that layout features turn into it,
+// or else "g" and the id. None for a CID-keyed font.
 struct GlyphNameTable final : DictVal {
   Vector<String> names;
 };
@@ -84,6 +84,7 @@ class KJPSFontStream final : public EngineObject {
   bool WithCompleteList(GlyphList glyphs, Operation operation) const;
   Vector<CIDText> TextsOf(const GlyphList& glyphs) const;
 
+  KJFontDict& font_;  // may have been deleted, unless toText_ translates
   std::unique_ptr<FDLSupport> bridge_;
   uint32_t glyphCount_;
   Ref<GlyphNameTable> glyphNames_;        // null for a CIDFont
