@@ -351,6 +351,14 @@ TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
   EXPECT_EQ(result.script, KJScriptJapanese);
 }
 
+// Dates and names in Latin letters are part of such text.
+TEST_F(Substitutes, AStandInForEastAsianTextHasDigitsToo) {
+  StartWith({"../coded_fonts/JapaneseAlone.ttf", "../coded_fonts/JapaneseAndLatin.ttf"});
+  param.script = KJScriptJapanese;
+  EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, &param, nullptr)),
+            "JapaneseAndLatin");
+}
+
 TEST_F(Substitutes, TheNameTellsTheScript) {
   Install("cid.otf");
   Install(DejaVu("Serif"));

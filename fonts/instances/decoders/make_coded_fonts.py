@@ -48,6 +48,8 @@ FONTS = {
     "HintedIdeographs": (3, 1, 4, 0, [0x20, 0x41]),
     "WideLetter": (3, 1, 4, 0, [0x20, 0x41]),
     "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
+    "JapaneseAlone": (3, 1, 4, JAPANESE, [ord(letter) for letter in "あア日本語込年月火"]),
+    "JapaneseAndLatin": (3, 1, 4, JAPANESE, [ord(letter) for letter in "あア日本語込A0"]),
 }
 
 INSTALLED = {
@@ -71,8 +73,10 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     builder = FontBuilder(1000, isTTF=True)
     builder.setupGlyphOrder(glyphs)
     builder.setupCharacterMap({})
-    hinted = {"glyph2": hinted_box(PROGRAMS[name])} if name in PROGRAMS else {}
-    builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | hinted)
+    inked = {"glyph2": hinted_box(PROGRAMS[name])} if name in PROGRAMS else {}
+    if name.startswith("Japanese"):
+        inked = {glyph: hinted_box([]) for glyph in glyphs}
+    builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | inked)
     advances = dict.fromkeys(glyphs, (ADVANCES.get(name, 500), 0))
     if name == "WideLetter":
         advances["glyph2"] = (900, 0)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "code_pages.h"
 #include "font_list.h"
 #include "font_program.h"
 #include "genuine_fonts.h"
@@ -59,8 +60,12 @@ bool KnownFonts::HasMostRare(KJFontContext* context, KJFontDict& font, int32_t s
 
 bool KnownFonts::IsOfSymbols(KJFontDict& font) {
   if (IsBitmapFont(font)) return false;
-  for (int32_t script = 0; script < KJScriptCount; ++script)
-    if (script != KJScriptGreek && CountOf(font, script) != LetterCount()) return false;
+  for (int32_t script = 0; script < KJScriptCount; ++script) {
+    const LetterCount count = CountOf(font, script);
+    // The rare letters of East Asian text are Latin ones.
+    const bool hasLetters = (IsCJKScript(script) ? count.WithoutRare() : count) != LetterCount();
+    if (hasLetters && script != KJScriptGreek) return false;
+  }
   const Ref<FontProgram> program = GetFontProgram(font);
   return !program || program->HasOutlines();
 }

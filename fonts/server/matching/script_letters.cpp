@@ -15,13 +15,16 @@
 namespace kerjet {
 namespace {
 
+// East Asian text has Latin letters and digits in it, which a few of its fonts lack.
+constexpr std::u16string_view kLatinInside = u"A0";
+
 // The test letters by script number. Combining marks are written as numbers.
 // clang-format off
 constexpr ScriptLetters kLetters[KJScriptCount] = {
     {"en", u"A", u"azäöüßéèêçàñåæøœ"},  // Roman
-    {"ja", u"あア日本語込"},  // Japanese
-    {"zh-tw", u"這們書漢", u"妳嗎說"},  // traditional Chinese
-    {"ko", u"가한글힘"},  // Korean
+    {"ja", u"あア日本語込", u"", kLatinInside},  // Japanese
+    {"zh-tw", u"這們書漢", u"妳嗎說", kLatinInside},  // traditional Chinese
+    {"ko", u"가한글힘", u"", kLatinInside},  // Korean
     {"ar", u"\u0627\u0628\u0629\u0649\u0621\u0623\u0624\u0626\u064A"},  // Arabic
     {"he", u"\u05D0\u05D1\u05D2\u05DA\u05DD\u05DF\u05E3\u05E5"},  // Hebrew
     {"el", u"αςάέήίόύώϊ"},  // Greek
@@ -45,7 +48,7 @@ constexpr ScriptLetters kLetters[KJScriptCount] = {
     {"lo", u"ກຂຽໜ\u0EC8\u0EC9ໄ"},  // Laotian
     {"ka", u"აბგჯჰ"},  // Georgian
     {"hy", u"աբգօֆև"},  // Armenian
-    {"zh-cn", u"这们书汉"},  // simplified Chinese
+    {"zh-cn", u"这们书汉", u"", kLatinInside},  // simplified Chinese
     {"bo", u"ཀཁག་\u0F72\u0FB1"},  // Tibetan
     {"mn-cn", u"ᠠᠡᠢ"},  // Mongolian
     {"am", u"ሀለሐጸፈ።"},  // Geez
