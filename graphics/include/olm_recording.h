@@ -37,7 +37,8 @@ extern "C" {
 /* `data` is valid during the call only. */
 typedef void OLMCommentProc(ZEVContainer* target, int32_t kind, const void* data, size_t length);
 
-/* With `snapshotPaints` the samples of images and meshes are copied as they are recorded. */
+/* With `snapshotPaints` the samples of images and meshes are copied as they are recorded. A port on
+ * which such a list is played gets virtual images, whose PeekBaseAddr is null. */
 typedef ZEVContainer* OLMDisplayListPortNewPortProcV5(ZEVContainer* stream, int32_t snapshotPaints,
                                                       int32_t dropComments);
 typedef int32_t OLMDisplayListPortIsDisplayListPortProc(ZEVContainer* port);
