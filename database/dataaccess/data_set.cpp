@@ -86,10 +86,10 @@ void TDataSet::Close() {
 }
 
 // Data links learn of both at once: details would otherwise leave their records.
-void TDataSet::Reopen(std::function<void()> goBack) {
-  if (goBack && hasRecord_)
+void TDataSet::Reopen(std::function<bool()> goBack) {
+  if (goBack)
     goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_] {
-      goBack();
+      if (!goBack()) return;
       if (!Fetch(gmCurrent) && !Fetch(gmNext)) Fetch(gmPrior);
       bof_ = bof;
       eof_ = eof;
@@ -171,18 +171,27 @@ void TDataSet::SetState(TDataSetState state) {
   DataEvent(deUpdateState);
 }
 
+// Returns the fields whose values have changed with those of others.
+std::vector<TField*> TDataSet::Recalculate() {
+  std::vector<std::pair<TField*, TKRVVariant>> calculated;
+  for (const auto& field : fields_)
+    if (field->FieldKind != TFieldKind::fkData)
+      calculated.emplace_back(field.get(), field->GetValue());
+  GetCalcFields(active_.get());
+  std::vector<TField*> changed;
+  for (const auto& [field, before] : calculated)
+    if (!IsSameValue(field->GetValue(), before)) changed.push_back(field);
+  return changed;
+}
+
 void TDataSet::DataEvent(TDataEvent event, TField* field) {
   std::vector<TField*> changed;
   if (event == deFieldChange) {
     modified_ = true;
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
     if (calcFieldsSize_ > 0 && isData && state_ != dsSetKey &&
-        (AutoCalcFields || IsLookupKey(*field))) {
-      GetCalcFields(active_.get());
-      changed.push_back(field);
-      for (const auto& each : fields_)
-        if (each->FieldKind != TFieldKind::fkData) changed.push_back(each.get());
-    }
+        (AutoCalcFields || IsLookupKey(*field)))
+      changed = Recalculate();
   }
   // Opening and closing are broadcast even while controls are disabled. They are also asked for what the user has
   // typed, unless that belongs to a record that the data set has left meanwhile.
@@ -194,7 +203,9 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
   const auto tell = [&](TField* each) {
     TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, each); });
   };
-  changed.empty() ? tell(field) : TellAll(changed, [&](TField& each) { tell(&each); });
+  if (changed.empty()) return tell(field);
+  changed.insert(changed.begin(), field);
+  TellAll(changed, [&](TField& each) { tell(&each); });
 }
 
 void TDataSet::EnableControls() {
@@ -388,9 +399,9 @@ void TDataSet::BeginInsert(bool append) {
 
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
-// After handlers: the record that the user has chosen may be gone, and a neighbour in its place.
-void TDataSet::CheckStillAt(const TBookmark& chosen) {
-  if (Active() && GetBookmark() != chosen) DatabaseError("Record not found", this);
+// After handlers: the record that the user has chosen may be gone, and another one in its place.
+void TDataSet::CheckStillAt(const TBookmark& identity) {
+  if (Active() && GetIdentity() != identity) DatabaseError("Record not found", this);
 }
 
 void TDataSet::Edit() {
@@ -401,7 +412,7 @@ void TDataSet::Edit() {
   if (!hasRecord_) return Insert();
   CheckBrowseMode();
   CheckCanModify();
-  const TBookmark chosen = GetBookmark();
+  const TBookmark chosen = GetIdentity();
   NotifyWhileOpen(BeforeEdit);
   if (state_ != dsBrowse) return;  // the handler has begun it, or an insert
   CheckStillAt(chosen);
@@ -515,7 +526,7 @@ void TDataSet::Delete() {
   CheckCanModify();
   DataEvent(deCheckBrowseMode);
   CheckActive();
-  const TBookmark chosen = GetBookmark();
+  const TBookmark chosen = GetIdentity();
   Notify(BeforeDelete);
   Notify(BeforeScroll);
   if (state_ == dsEdit && DropEdit()) {

@@ -201,6 +201,7 @@ class Box : public TDataLink {
     DataSet()->Edit();
     typed_ = number;
   }
+  bool IsTyped() const { return typed_.has_value(); }
   int shown = 0;
 
  protected:
@@ -246,6 +247,9 @@ TEST(DataLink, HandsOverWhatTheUserHasTyped) {
   data.Edit();
   data.Fields()[0]->SetAsInteger(4);
   EXPECT_EQ(sum.shown, 8);
+  sum.Type(0);
+  data.Fields()[0]->SetAsInteger(4);
+  EXPECT_TRUE(sum.IsTyped()) << "nothing has changed there";
 }
 
 // As of a control that shows the records around the current one.

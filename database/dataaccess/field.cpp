@@ -1,5 +1,6 @@
 #include "field.h"
 
+#include <algorithm>
 #include <memory>
 #include <span>
 #include <utility>
@@ -8,6 +9,11 @@
 #include "whole_number.h"
 
 namespace krv {
+
+bool IsSameValue(const TKRVVariant& value, const TKRVVariant& other) {
+  return value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
+         (value.IsNull() || std::ranges::equal(value.Data(), other.Data()));
+}
 
 // Makes the field anew for a column that may have another type. It stays at its address, as the
 // program refers to it.

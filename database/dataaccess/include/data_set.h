@@ -261,6 +261,8 @@ class TDataSet : public TComponent {
   virtual void InternalSetToRecord(const std::byte* buffer) = 0;
   virtual TBookmark GetBookmarkData(const std::byte* buffer) = 0;
   virtual void InternalGotoBookmark(const TBookmark& bookmark) = 0;
+  // What tells the current record from all others, also from one that is stored in its place when it was deleted.
+  virtual TBookmark GetIdentity() { return GetBookmark(); }
 
   // These work on the current record, which is in ActiveBuffer.
   virtual void InternalInitRecord(std::byte* buffer) = 0;
@@ -327,8 +329,8 @@ class TDataSet : public TComponent {
   void CloseFields();
   [[noreturn]] void RaiseFieldNotFound(std::string_view name) const;
   // Reads the records anew: fields keep what the program has set in them. The data set begins with the
-  // first record or, if `goBack` is given, where this moves it, with Bof and Eof as they were.
-  void Reopen(std::function<void()> goBack = {});
+  // first record or, if `goBack` moves it and returns true, there, with Bof and Eof as they were.
+  void Reopen(std::function<bool()> goBack = {});
   void GetCalcFields(std::byte* buffer);
 
   void SetState(TDataSetState state);
@@ -369,12 +371,13 @@ class TDataSet : public TComponent {
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
   void LookUpValue(TField& field);
+  std::vector<TField*> Recalculate();
   bool LooksUpIn(const TDataSet& other) const;
   bool IsLookupKey(const TField& field) const;
   bool DropEdit();
   void EndEdit();
   void CheckCanModify() const;
-  void CheckStillAt(const TBookmark& chosen);
+  void CheckStillAt(const TBookmark& identity);
   void CheckRequiredFields() const;
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 

@@ -13,6 +13,8 @@ namespace krv {
 
 class TDataSet;
 
+bool IsSameValue(const TKRVVariant& value, const TKRVVariant& other);  // of one type; or both NULL
+
 enum class TFieldKind : uint8_t { fkData, fkCalculated, fkLookup };
 
 // Where a lookup field finds its value: in `ResultField` of that record of `DataSet` whose

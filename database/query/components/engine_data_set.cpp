@@ -316,6 +316,22 @@ void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
+// The bookmark, and the primary key as it is stored.
+TBookmark TKRVDataSet::GetIdentity() {
+  TBookmark identity = GetBookmark();
+  if (identity.empty()) return identity;
+  const std::byte* const record = editBuffer_ ? editBuffer_.get() : ActiveBuffer();
+  for (const TKRVIndexDef& index : cursor_->IndexDefs) {
+    if (!index.Primary) continue;
+    for (const TKRVIndexColumn& column : index.Columns) {
+      const TKRVFieldDef& field = *cursor_->TableFieldDefs.FindByName(column.Name);
+      const std::byte* const value = record + field.MemoryOffset;
+      identity.insert(identity.end(), value, value + field.RecordSize);
+    }
+  }
+  return identity;
+}
+
 size_t TKRVDataSet::GetRecordSize() const {
   if (!cursor_) throw NilPointer(errors::RecordSizeNotOpen);
   return cursor_->RecordSize();

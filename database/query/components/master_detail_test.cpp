@@ -346,13 +346,15 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsPosted) {
   EXPECT_EQ(Ids(query), "11 13 ");
 
   query.BeforeEdit = query.BeforeDelete = [&](TDataSet& self) {
-    Run("DELETE FROM visits WHERE id = " + self.FieldByName("id").AsString());
+    const int id = self.FieldByName("id").AsInteger();
+    Run("DELETE FROM visits WHERE id = " + std::to_string(id) + "; INSERT INTO visits VALUES (" +
+        std::to_string(id + 100) + ", 1, 'check')");  // stored in its place
     post(self);
   };
   EXPECT_THROW(query.Delete(), EDatabaseError) << "the user has chosen no other one";
-  EXPECT_EQ(Ids(query), "13 ");
+  EXPECT_EQ(Ids(query), "13 111 ");
   EXPECT_THROW(query.Edit(), EDatabaseError);
-  EXPECT_EQ(Ids(query), "");
+  EXPECT_EQ(Ids(query), "111 113 ");
 }
 
 TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {

@@ -13,6 +13,7 @@
 #include "data_set_context.h"
 #include "database_session.h"
 #include "forks.h"
+#include "integer_field.h"
 #include "sql_processor.h"
 
 namespace krv {
@@ -35,11 +36,6 @@ std::vector<uint64_t> HashRow(const TKRVFieldDefs& fields, const std::byte* row)
   return hashes;
 }
 
-bool IsSame(const TKRVVariant& value, const TKRVVariant& other) {
-  return value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
-         (value.IsNull() || std::ranges::equal(value.Data(), other.Data()));
-}
-
 }  // namespace
 
 struct TKRVQuery::Context {
@@ -59,7 +55,8 @@ TKRVQuery::~TKRVQuery() {
 void TKRVQuery::SetSQL(std::string_view text) {
   isTextNew_ = true;
   if (text == sql_) return;
-  if (Active() && !IsInherited()) CheckBrowseMode();  // closing would drop an edit
+  const bool isEdited = State() == dsEdit || State() == dsInsert;
+  if (isEdited && !IsInherited()) CheckBrowseMode();  // closing would drop that
   Disconnect();
   sql_ = text;
   if (!ParamCheck) return;
@@ -226,20 +223,10 @@ bool TKRVQuery::IsAskedAnew() const {
   const TDataSet* const master = masterLink_.DataSet();
   const bool hasMaster = master && master->Active();
   const auto isSame = [&](const TParam& param, const TParam& before) {
-    return !param.IsNew && ((hasMaster && !param.Bound) || IsSame(param.Value, before.Value));
+    return !param.IsNew && ((hasMaster && !param.Bound) || IsSameValue(param.Value, before.Value));
   };
   return isTextNew_ ||
          (Params.size() == ranWith_.size() && !std::ranges::equal(Params, ranWith_, isSame));
-}
-
-// Whether the rows are those for the values that the master has now.
-bool TKRVQuery::HasMastersRows() const {
-  const auto isSame = [&](const TParam& param, const TParam& before) {
-    const TField* const field =
-        param.Bound ? nullptr : masterLink_.DataSet()->FindField(param.Name);
-    return IsSame(field ? field->GetValue() : param.Value, before.Value);
-  };
-  return std::ranges::equal(Params, ranWith_, isSame);
 }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
@@ -302,41 +289,48 @@ void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
   rows.RecordBuffer = bufferBefore;
 }
 
-// Some of the row's values have changed since the bookmark was taken. The columns in which no value comes twice tell
-// the rows apart, as numbers and names do: the row has kept at least half of these. If none has, it is gone.
+// Some of the row's values have changed since the bookmark was taken. Its key hasn't: that is the first column in which
+// no value comes twice, or the first such column of whole numbers, behind a name. Without it, the row is gone.
 void TKRVQuery::GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row) {
   struct Column {
+    bool IsNumber;
+    bool HasRepetitions = false;
     std::unordered_set<uint64_t> Values = {};
-    bool IsTelling = true;
     std::optional<TKRVRecordID> Row = {};  // with the wanted value
   };
   TKRVLocalCursor& rows = *Cursor();
-  std::vector<Column> columns(wanted.size());
+  std::vector<Column> columns;
+  for (size_t i = 0; i < wanted.size(); ++i)
+    columns.push_back({.IsNumber = IsIntegerType(rows.TableFieldDefs[i].Type)});
   rows.SetToBegin();
   while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
     const std::vector<uint64_t> hashes = HashRow(rows.TableFieldDefs, row);
     for (size_t i = 0; i < columns.size(); ++i) {
       Column& column = columns[i];
-      if (!column.IsTelling) continue;
-      column.IsTelling = column.Values.insert(hashes[i]).second;
+      if (column.HasRepetitions) continue;
+      column.HasRepetitions = !column.Values.insert(hashes[i]).second;
       if (hashes[i] == wanted[i]) column.Row = rows.CurrentRecordID;
     }
   }
-  std::erase_if(columns, [](const Column& column) { return !column.IsTelling; });
-  for (const Column& column : columns) {
-    const auto agreeing = std::ranges::count(columns, column.Row, &Column::Row);
-    if (column.Row && 2 * agreeing >= std::ssize(columns))
-      return rows.SetBookmark({.RecordID = *column.Row});
-  }
+  std::erase_if(columns, [](const Column& column) { return column.HasRepetitions; });
+  for (const auto& key : {columns.begin(), std::ranges::find_if(columns, &Column::IsNumber)})
+    if (key != columns.end() && key->Row) return rows.SetBookmark({.RecordID = *key->Row});
 }
 
-// To the row that was current before the query ran again or, if it is gone, to its place.
-void TKRVQuery::GoBackTo(const std::vector<std::byte>& record, const TBookmark& mark) {
-  if (context_->processor.ResultReadOnly()) {
+// Returns a function that, when the query has run again with the same values, moves to the current row or, if that is
+// gone, to its place.
+std::function<bool()> TKRVQuery::WayBack() {
+  return [this, values = ranWith_, mark = GetBookmark(),
+          record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
+    const bool isSame =
+        std::ranges::equal(values, ranWith_, IsSameValue, &TParam::Value, &TParam::Value);
+    const bool hadRecord = mark.size() == BookmarkSize() && record.size() == GetRecordSize();
+    if (!isSame || !hadRecord) return false;
     InternalGotoBookmark(mark);
-    if (!Cursor()->Eof) return;
-  }
-  if (record.size() == GetRecordSize()) InternalSetToRecord(record.data());
+    // Steps go on from the record's key if it is gone.
+    if (!context_->processor.ResultReadOnly() || Cursor()->Eof) InternalSetToRecord(record.data());
+    return true;
+  };
 }
 
 void TKRVQuery::EditEnded() {
@@ -349,15 +343,9 @@ void TKRVQuery::RefreshParams() {
   // again when the edit ends.
   isBehindMaster_ = true;
   if (!EndEditForMaster() || !isBehindMaster_) return;
-  std::function<void()> goBack;
-  if (!IsEmpty() && HasMastersRows())
-    goBack = [this, mark = GetBookmark(),
-              record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
-      GoBackTo(record, mark);
-    };
   DisableControls();
   try {
-    Reopen(std::move(goBack));
+    Reopen(WayBack());
   } catch (...) {
     EnableControls();
     throw;

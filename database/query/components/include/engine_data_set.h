@@ -186,6 +186,7 @@ class TKRVDataSet : public TDataSet {
   virtual size_t BookmarkSize() const;
   TBookmark GetBookmarkData(const std::byte* buffer) override;
   void InternalGotoBookmark(const TBookmark& bookmark) override;
+  TBookmark GetIdentity() override;
   void InternalInitRecord(std::byte* buffer) override;
   void InternalEdit() override;
   void InternalPost() override;

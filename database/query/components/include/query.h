@@ -17,6 +17,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -129,9 +130,8 @@ class TKRVQuery : public TKRVDataSet {
   void EndContext();
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
-  bool HasMastersRows() const;
   void GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row);
-  void GoBackTo(const std::vector<std::byte>& record, const TBookmark& mark);
+  std::function<bool()> WayBack();
 
   std::string sql_;
   bool isTextNew_ = false;            // set since the last run
