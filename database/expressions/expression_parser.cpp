@@ -269,8 +269,8 @@ void TKRVExpressionParser::RequireArgument(const Ptr& argument, int code,
                                            std::string_view function) const {
   if (argument) return;
   throw EKRVException::CreateFmt(
-      code, "Argument expected for function '%s' at line %d, column %d" + HintAtBrackets(),
-      function, Token.LineNum, Token.ColumnNum);
+      code, "Argument expected for function '%s' at line %d, column %d" + GetValueHint(), function,
+      Token.LineNum, Token.ColumnNum);
 }
 
 }  // namespace krv

@@ -19,7 +19,8 @@ struct TOtherWord {
 // Whoever follows a hint to the letter gets what he wanted: also for NULL, which '' is too, for
 // negative numbers, MONEY and moments with a time.
 constexpr std::string_view kFirstWithValue =
-    "CASE WHEN a IS NULL THEN b ELSE a END, but (a <> b OR a IS NULL) for COALESCE(a, '') <> b";
+    "CASE WHEN a IS NULL THEN b ELSE a END, but a = b for COALESCE(a, '') = b, and NOT (a = b) for "
+    "COALESCE(a, '') <> b";
 constexpr std::string_view kChoice = "CASE WHEN ... THEN ... ELSE ... END";
 constexpr std::string_view kPartOfDate =
     "CAST(TOSTRING(date, 'MM') AS INTEGER), with YYYY, DD, HH24 or NN for year, day, hour or "
@@ -59,7 +60,7 @@ constexpr TOtherWord kOtherFunctions[] = {
     {"GETDATE", "NOW"},
     {"NOW", "NOW"},
     {"CURDATE", "CURRENT_DATE"},
-    {"CONCAT", "a || b, with sums in parentheses"},
+    {"CONCAT", "a || b, with sums and products in parentheses"},
     {"SUBSTR", kPartOfText},
     {"MID", kPartOfText},
     {"LEFT", "SUBSTRING(text, 1, count)"},

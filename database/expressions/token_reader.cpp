@@ -114,22 +114,20 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
                                  Token.LineNum, Token.ColumnNum);
 }
 
-std::string TKRVTokenReader::HintAtBrackets() const {
+std::string TKRVTokenReader::GetValueHint() const {
   TToken next;
   Lexer.PeekNextToken(next);
   // The hint fits neither a function's name, nor a FROM behind a superfluous comma, nor INTERVAL 7.
   const bool isColumn = Is(tktReservedWord) && next.TokenType != tktLeftParenthesis &&
                         next.TokenType != tktInt && !IsName(next);
-  if (!isColumn) return {};
+  if (!isColumn) return GetSyntaxHint(Lexer);
   return ". It is a reserved word: a column of that name is written [" + std::string(Token.Text) +
          "]";
 }
 
 void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
-  const std::string hint = HintAtBrackets();
-  if (hint.empty()) Fail(code, format);
-  throw EKRVException::CreateFmt(code, std::string(format) + hint, Token.Text, Token.LineNum,
-                                 Token.ColumnNum);
+  throw EKRVException::CreateFmt(code, std::string(format) + GetValueHint(), Token.Text,
+                                 Token.LineNum, Token.ColumnNum);
 }
 
 void TKRVTokenReader::FailAt(int code, std::string_view format) const {

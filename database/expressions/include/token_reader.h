@@ -50,9 +50,9 @@ class TKRVTokenReader {
   [[noreturn]] void Fail(int code, std::string_view format) const;
   [[noreturn]] void FailAt(int code, std::string_view format) const;
   // Fails where a value should stand. A reserved word there is often meant as a column's name:
-  // HintAtBrackets says how to write that, and is empty for any other token.
+  // GetValueHint says how to write that, and else what GetSyntaxHint does.
   [[noreturn]] void FailAtValue(int code, std::string_view format) const;
-  std::string HintAtBrackets() const;
+  std::string GetValueHint() const;
 
   // Scope guard that limits recursion: throws (NestingTooDeep) when constructs are nested too
   // deeply.

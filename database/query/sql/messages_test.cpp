@@ -66,8 +66,14 @@ TEST(Messages, LeadToRightResults) {
   const struct {
     std::string written, hint, followed, result;
   } cases[] = {
-      {"id FROM s WHERE COALESCE(status, '') <> 'paid'", "(a <> b OR a IS NULL)",
-       "id FROM s WHERE (status <> 'paid' OR status IS NULL)", "2"},
+      {"id FROM s WHERE COALESCE(status, '') <> 'paid'", "NOT (a = b) for COALESCE(a, '') <> b",
+       "id FROM s WHERE NOT (status = 'paid')", "2"},
+      {"id FROM s WHERE ISNULL(status, '') <> ''", "NOT (a = b) for COALESCE(a, '') <> b",
+       "id FROM s WHERE NOT (status = '')", "1"},
+      {"id FROM s WHERE ISNULL(status, '') = ''", "a = b for COALESCE(a, '') = b",
+       "id FROM s WHERE status = ''", "2"},
+      {"SUM(IFNULL(n, 0)) FROM s", "CASE WHEN a IS NULL THEN b ELSE a END",
+       "SUM(CASE WHEN n IS NULL THEN 0 ELSE n END) FROM s", "0"},
       {"IFNULL(status, 'open') FROM s", "CASE WHEN a IS NULL THEN b ELSE a END",
        "CASE WHEN status IS NULL THEN 'open' ELSE status END FROM s", "paid; open"},
       {"NULLIF(phone, mobile) FROM s", "CASE WHEN NOT (a = b) THEN a END",
@@ -90,7 +96,7 @@ TEST(Messages, LeadToRightResults) {
        "n - n / 5 * 5 FROM s", "2; -2"},
       {"MOD(price, 1000) FROM s", "a - CAST(a / (b * 1.0) AS LARGEINT) * b",
        "price - CAST(price / (1000 * 1.0) AS LARGEINT) * 1000 FROM s", "999.99; -372.5"},
-      {"CONCAT('INV-', MAX(id) + 1) FROM s", "a || b, with sums in parentheses",
+      {"CONCAT('INV-', MAX(id) + 1) FROM s", "a || b, with sums and products in parentheses",
        "'INV-' || (MAX(id) + 1) FROM s", "INV-3"},
       {"SUBSTR(file, -4) FROM s", "SUBSTRING(text, first, count), from LENGTH(text) - 3",
        "SUBSTRING(file, LENGTH(file) - 3, 4) FROM s", ".pdf; .png"},
