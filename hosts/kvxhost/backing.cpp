@@ -25,6 +25,7 @@ namespace {
 enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
+constexpr double kDyed = 0.45;  // the least strength of screens that the sky, grass and denim lack
 constexpr int kPatchesPerEdge = 16;
 constexpr int kLeast = 9;  // patches that tell a screen
 
@@ -179,6 +180,7 @@ struct Line {
   std::array<Patches, kHues> byHue, screens;
   std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
   int high = 0, black = 0;            // patches in the upper half, and the black ones
+  int screensAtTop = 0, blackAtTop = 0;
 
   // `anyPatch`: also those across an edge.
   Line(const Picture& frame, const Area& picture, double inset, bool anyPatch = false) {
@@ -197,7 +199,10 @@ struct Line {
         const bool isHigh = place.y <= bottom / 2;
         byHue[hue].push_back(patch);
         high += isHigh;
-        black += isHigh && IsBlack(patch, FullScale(frame));
+        const bool isBlack = IsBlack(patch, FullScale(frame)), isAtTop = &place == places;
+        black += isHigh && isBlack;
+        blackAtTop += isAtTop && isBlack;
+        screensAtTop += isAtTop && isScreen;
         if (!isScreen) continue;
         screens[hue].push_back(patch);
         seenHigh[hue] += isHigh;
@@ -219,14 +224,15 @@ Color MedianOf(Patches patches) {
 
 // Outdoors, the sky along the upper edge is taken for a blue screen. Whether `blue` is that, and a green sheet hangs
 // before it. The sky is less blue than dyed cloth, and doesn't go down a side to the bottom. The sheet is greener than
-// grass, and is seen above the middle, where clothes seldom are.
+// grass, and is seen above the middle, where clothes seldom are. Green things before a blue screen look alike: in
+// doubt the blue wins.
 bool IsSkyAboveSheet(const Patches& blue, const Line& edges, const Line& inner) {
-  constexpr double kBluerThanSky = 0.5, kGreenerThanGrass = 0.45;
+  constexpr double kBluerThanSky = 0.4;
   const auto blueLow = std::ssize(edges.screens[kBlueHue]) - edges.seenHigh[kBlueHue];
   const int sheet = inner.seenHigh[kGreenHue];
   return Strength(MedianOf(blue), kBlueHue) < kBluerThanSky && blueLow <= kPatchesPerEdge / 3 &&
          sheet >= kLeast && sheet > 2 * inner.seenHigh[kBlueHue] &&
-         Strength(MedianOf(inner.screens[kGreenHue]), kGreenHue) > kGreenerThanGrass;
+         Strength(MedianOf(inner.screens[kGreenHue]), kGreenHue) > kDyed;
 }
 
 // The patches that agree on the backing.
@@ -253,35 +259,14 @@ Patches FindBacking(const Picture& frame) {
   return {};
 }
 
-}  // namespace
-
-Color GuessBacking(const Picture& frame) { return MedianOf(FindBacking(frame)); }
-
-bool IsBlack(const Color& color, int fullScale) {
-  return !IsLit(color, fullScale) && IsGrey(color, fullScale);
-}
-
-std::optional<Color> FindLitScreen(const Picture& frame) {
-  // Before a black backing, somebody's clothes may look like a screen.
-  const Line edges(frame, WithoutBars(frame), 0, true);
-  if (4 * edges.black > edges.high) return std::nullopt;
-  const Color guess = GuessBacking(frame);
-  const bool isScreen = VoteOf(guess, FullScale(frame)).isScreen;
-  return isScreen && IsLit(guess, FullScale(frame)) ? std::optional(guess) : std::nullopt;
-}
-
-const char* NameOfBacking(const int32_t* controls) {
+Hue HueOfBacking(const int32_t* controls) {
   const int index = controls[KEL_COLOR_INDEX];
-  return index == kGreen ? "green" : index == kRed ? "red" : "blue";
+  return index == kGreen ? kGreenHue : index == kRed ? kRedHue : kBlueHue;
 }
 
-bool AreForAnotherScreen(const int32_t* controls, const Picture& frame) {
-  if (controls[KEL_MONO]) return false;
-  const int index = controls[KEL_COLOR_INDEX];
-  const Hue wanted = index == kGreen ? kGreenHue : index == kRed ? kRedHue : kBlueHue;
-  const Vote screen = VoteOf(GuessBacking(frame), FullScale(frame));
-  if (!screen.isScreen || screen.hue == wanted) return false;
-
+// Whether more than a speck of the picture has the colour that the settings key.
+bool HasBackingColor(const int32_t* controls, const Picture& frame) {
+  const Hue wanted = HueOfBacking(controls);
   const int32_t* const backing = controls + KEL_BACKING_COLOR;
   const double least = 2 / 3.0 * Strength({backing[0], backing[1], backing[2]}, 2);
   constexpr int kGrid = 64;            // columns and rows that are looked at
@@ -294,7 +279,45 @@ bool AreForAnotherScreen(const int32_t* controls, const Picture& frame) {
     const Color color{frame.At(pixel), frame.At(pixel + 1), frame.At(pixel + 2)};
     seen += VoteOf(color, FullScale(frame)).hue == wanted && Strength(color, wanted) >= least;
   }
-  return seen < kSmallPart * kGrid * kGrid;
+  return seen >= kSmallPart * kGrid * kGrid;
+}
+
+}  // namespace
+
+Color GuessBacking(const Picture& frame) { return MedianOf(FindBacking(frame)); }
+
+bool IsBlack(const Color& color, int fullScale) {
+  return !IsLit(color, fullScale) && IsGrey(color, fullScale);
+}
+
+std::optional<Color> FindLitScreen(const Picture& frame) {
+  // Before a black backing, somebody's clothes may look like a screen. One that stands in a dark studio is seen at the
+  // upper edge, too, where clothes seldom are.
+  const Line edges(frame, WithoutBars(frame), 0, true);
+  if (4 * edges.black > edges.high && edges.blackAtTop > 2 * edges.screensAtTop)
+    return std::nullopt;
+  const Color guess = GuessBacking(frame);
+  const bool isScreen = VoteOf(guess, FullScale(frame)).isScreen;
+  return isScreen && IsLit(guess, FullScale(frame)) ? std::optional(guess) : std::nullopt;
+}
+
+const char* NameOfBacking(const int32_t* controls) {
+  const int index = controls[KEL_COLOR_INDEX];
+  return index == kGreen ? "green" : index == kRed ? "red" : "blue";
+}
+
+bool ShowsAnotherScreen(const int32_t* controls, const Picture& frame) {
+  if (controls[KEL_MONO]) return false;
+  const Vote screen = VoteOf(GuessBacking(frame), FullScale(frame));
+  return screen.isScreen && screen.hue != HueOfBacking(controls) &&
+         !HasBackingColor(controls, frame);
+}
+
+bool ShowsBacking(const int32_t* controls, const Picture& frame) {
+  const Color guess = GuessBacking(frame);
+  const Vote screen = VoteOf(guess, FullScale(frame));
+  const bool isAnother = screen.isScreen && screen.hue != HueOfBacking(controls);
+  return !(isAnother && Strength(guess, screen.hue) > kDyed) && HasBackingColor(controls, frame);
 }
 
 Color InRoles(const Color& color, int colorIndex) {

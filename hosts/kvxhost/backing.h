@@ -26,8 +26,11 @@ std::optional<Color> FindLitScreen(const Picture& frame);
 // it is grey. Throws UserError for a colour outside 0 to `fullScale`.
 void SetBacking(int32_t* controls, const Color& color, int fullScale);
 
-// Whether the settings are for a green screen, and the picture has a blue one, or the like.
-bool AreForAnotherScreen(const int32_t* controls, const Picture& frame);
+// Whether the settings are for a green screen, and the picture has a blue one and nothing as green, or the like.
+bool ShowsAnotherScreen(const int32_t* controls, const Picture& frame);
+
+// Whether the picture shows the colour that the settings key, and not only on clothes before another screen.
+bool ShowsBacking(const int32_t* controls, const Picture& frame);
 
 // "green", "blue" or "red": the channel that the settings key.
 const char* NameOfBacking(const int32_t* controls);

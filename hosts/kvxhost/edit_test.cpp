@@ -350,7 +350,7 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
   using Pixel = std::array<int, 4>;  // with its transparency
   constexpr Pixel kCloth = {80, 185, 60}, kGrey = {120, 120, 120}, kWall = {176, 190, 214},
                   kBlack = {0, 0, 0}, kShirt = {40, 80, 180}, kNothing = {0, 0, 0, 255},
-                  kSky = {100, 150, 220}, kGrass = {80, 130, 50};
+                  kSky = {100, 150, 220}, kGrass = {80, 130, 50}, kBlue = {72, 112, 200};
   constexpr int kSize = 64;
   const auto isSubject = [](int x, int y) { return y > 44 || (x > 20 && x < 44); };
   const struct {
@@ -403,6 +403,8 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
                                                          : kSky;
        },
        "100,150,220"},
+      {"a green product before a blue screen",
+       [&](int x, int y) { return y >= 14 && x >= 9 && x <= 54 ? kCloth : kBlue; }, "72,112,200"},
       {"the sky above grass", [&](int, int y) { return y < 18 ? kSky : kGrass; }, "100,150,220"},
       {"the cloth's edge at that of the frame",
        [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
@@ -418,6 +420,40 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
     Start("-o keyed shot.png");
     EXPECT_EQ(ExitStatus(), 0);
     EXPECT_THAT(Read("said"), HasSubstr(std::string("Backing colour ") + c.guess)) << c.what;
+  }
+}
+
+TEST_F(Kvxhost, SettingsKeepABackingThatComesLaterIntoTheShot) {
+  constexpr std::array kScreen{45, 190, 70}, kSky{100, 150, 220}, kDenim{60, 80, 130},
+      kBlue{30, 60, 180};
+  const auto write = [&](const std::string& name, const std::array<int, 3>& around,
+                         const std::array<int, 3>& inside) {
+    Picture frame{.width = 64, .height = 40, .channels = 3, .depth = 8, .pixels = {}};
+    for (int i = 0; i < 64 * 40; ++i) {
+      const bool isInside = std::abs(i % 64 - 32) < 10 && std::abs(i / 64 - 20) < 10;
+      for (const int value : isInside ? inside : around)
+        frame.pixels.push_back(static_cast<uint8_t>(value));
+    }
+    WritePng(Path(name), frame);
+  };
+  write("sky.png", kSky, kSky);
+  write("telephone.png", kSky, kScreen);
+  write("denim.png", kDenim, kDenim);
+  write("screen.png", kScreen, kDenim);
+  write("shirt.png", kScreen, kBlue);
+  machine_.Write(Path("green.kvx"), "setPixMax 255\nsetColorIndex 1\nsetBackingColor 45 70 190\n");
+  machine_.Write(Path("blue.kvx"), "setPixMax 255\nsetColorIndex 0\nsetBackingColor 30 60 200\n");
+  const struct {
+    const char* run;
+    bool isKept;
+  } cases[] = {{"green.kvx sky.png telephone.png", true},
+               {"green.kvx denim.png screen.png", true},
+               {"green.kvx sky.png denim.png", false},
+               {"blue.kvx screen.png shirt.png", false}};
+  for (const auto& [run, isKept] : cases) {
+    Start(std::string("-o keyed --settings ") + run);
+    EXPECT_EQ(ExitStatus(), 0);
+    EXPECT_EQ(Read("said").find("which the shot doesn't have") == std::string::npos, isKept) << run;
   }
 }
 
@@ -456,6 +492,15 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_EQ(ExitStatus(), 1) << "the last frame is damaged";
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
   EXPECT_TRUE(std::filesystem::exists(Path("part/f1.png")));
+
+  // The screen stands in a dark studio, and leaves a third of the frame to it.
+  Picture studio = frame;
+  for (size_t i = 0; i < studio.pixels.size(); ++i)
+    if (i % row > row * 2 / 3) studio.pixels[i] /= 32;
+  WritePng(Path("studio.png"), studio);
+  Start("-o studio dark0.png studio.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("from the edges of a later frame"));
 
   // Somebody in blue comes before a black backing.
   for (int y = frame.height / 10; y < frame.height; ++y) {

@@ -196,23 +196,32 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
 
-// `first` is what the first frame shows at its edges. Where that is black, as in a shot that fades in, the screen
-// counts that half of the later frames show, and its brightest colour. A screen in little light counts at once: its
-// colour keys brighter frames, too, but a brighter one doesn't key the dark frames.
-Color BackingOf(const Shot& shot, const Color& first) {
+// Looks at some frames after the first, spread over the shot, until look(frame) is true. Returns how many there are.
+template <typename Look>
+size_t LookAhead(const Shot& shot, const Look& look) {
   constexpr size_t kMostLooks = 5;
   const size_t last = shot.CountFrames() - 1, looks = std::min(last, kMostLooks);
-  if (!IsBlack(first, FullScale(shot)) || looks == 0) return first;
-  std::vector<Color> screens;
   for (size_t i = 1; i <= looks; ++i) {
     try {
-      if (const auto screen = FindLitScreen(shot.ReadFrame(last * i / looks)))
-        screens.push_back(*screen);
+      if (look(shot.ReadFrame(last * i / looks))) break;
     } catch (const std::runtime_error&) {
       // A damaged frame is told when it is to be keyed.
     }
   }
-  if (2 * screens.size() < looks) return first;
+  return looks;
+}
+
+// `first` is what the first frame shows at its edges. Where that is black, as in a shot that fades in, the screen
+// counts that half of the later frames show, and its brightest colour. A screen in little light counts at once: its
+// colour keys brighter frames, too, but a brighter one doesn't key the dark frames.
+Color BackingOf(const Shot& shot, const Color& first) {
+  if (!IsBlack(first, FullScale(shot))) return first;
+  std::vector<Color> screens;
+  const size_t looks = LookAhead(shot, [&](const Picture& frame) {
+    if (const auto screen = FindLitScreen(frame)) screens.push_back(*screen);
+    return false;
+  });
+  if (screens.empty() || 2 * screens.size() < looks) return first;
   return *std::ranges::max_element(screens, {}, std::ranges::max);
 }
 
@@ -222,6 +231,16 @@ void ChooseBacking(Shot& shot) {
               guess[0], guess[1], guess[2], guess == first ? "the first" : "a later");
   std::fflush(stdout);
   SetBacking(shot.controls, guess, FullScale(shot));
+}
+
+// Whether the settings are for a screen that no frame shows. The first may be filled by somebody in blue, or the screen
+// comes later, as on a telephone.
+bool AreForAnotherScreen(const Shot& shot) {
+  if (!ShowsAnotherScreen(shot.controls, shot.Frame())) return false;
+  bool isSeen = false;
+  LookAhead(shot,
+            [&](const Picture& frame) { return isSeen = ShowsBacking(shot.controls, frame); });
+  return !isSeen;
 }
 
 void SayMissing(const char* name, const char* option) {
@@ -267,7 +286,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
     ChooseBacking(shot);
     // The window reads the preferences for a shot without a backing only, and now there is one.
     if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
-  } else if (AreForAnotherScreen(shot.controls, shot.Frame())) {
+  } else if (AreForAnotherScreen(shot)) {
     std::fprintf(stderr,
                  "kvxhost: the settings are for a %s backing, which the shot doesn't have\n",
                  NameOfBacking(shot.controls));
