@@ -160,6 +160,21 @@ Triple ControlTable::FactorySetting(Control control, int32_t colorIndex) const {
   return values;
 }
 
+std::array<std::pair<Control, Triple>, 5> ControlTable::StartingValues() const {
+  const int32_t half = GetPixMax() / 2,
+                size = std::max(GetReferenceWidth(), GetReferenceHeight()) / 1000;
+  const auto kernel = [&](Control control) {
+    return size ? Triple{size / 256} : FactorySetting(control, GetColorIndex());
+  };
+  const Triple grey{half, half, half};
+  using enum Control;
+  return {{{OuterShrink, kernel(OuterShrink)},
+           {InnerShrink, kernel(InnerShrink)},
+           {SolidBGColor, Storable(grey)},
+           {Reflected, grey},
+           {ClassicReflected, grey}}};
+}
+
 void ControlTable::Reset(Control control) {
   SetRaw(control, FactorySetting(control, GetColorIndex()));
 }

@@ -80,8 +80,9 @@ typedef int32_t ControlBlock[KEL_CONTROLS];
 enum KelControl {
   KEL_ALGORITHM = 0,      /* 0 main, 1 classic, 2 main with soft edges treated apart */
   KEL_MONO = 24,          /* 0 for a coloured backing; 3 black, 4 grey, 5 white */
-  KEL_BACKING_COLOR = 75, /* three entries in the range of the pixels: the two other channels, then
-                             that of the backing; -1, -1, -1 until it is known: no keying then */
+  KEL_BACKING_COLOR = 75, /* three entries in the range of KEL_PIX_MAX, which a render changes: the
+                             two other channels, then that of the backing; -1, -1, -1 until it is
+                             known: no keying then */
   /* The size of the frames that blur, shrink and kernels were set for, in thousandths of a pixel. In
    * frames of another size, such as a preview's, these scale with it; with 0 they count the pixels at
    * hand. Renders without a backing colour set both, to the largest of their frames. Blocks that are mixed, as
@@ -145,12 +146,13 @@ void KelSetFrameInfo(ControlBlock controls, int start, int current, int finish);
 /* 1 while no backing colour is known. */
 int KelNoBacking(ControlBlock controls);
 
-/* 1 when two blocks differ in a setting. What a render notes for itself, such as the pixels of the crop,
- * is none. */
+/* 1 when two blocks differ in a setting. What a render notes for itself, such as the pixels of the crop
+ * and the size and range of its frame, is none. */
 int KelControlsChanged(ControlBlock a, ControlBlock b);
 
 /* The value of a component at full scale: 255 or 65535. Colours and thresholds that were set, before or
- * after, are in that range; the others follow it. */
+ * after, are in that range; the others follow it. Only for use before the first render, which has converted
+ * all of them to the range of its frame. */
 void KelSetPixMax(ControlBlock controls, int value);
 
 /* 1: rows are counted from the bottom. */
@@ -176,7 +178,9 @@ int KelSaveControls(ControlBlock controls, const char *path);
  *   setCleanup 1
  *
  * What a file doesn't set stays as it is, except for two controls that it starts from: Algorithm
- * becomes 0 and BGMode 2, over the background image. Returns 0, or 1 when a command fails (those
+ * becomes 0 and BGMode 2, over the background image. A file that KelSaveControls wrote also has the inputs and
+ * the output of its shot: afterwards call KelEnableInput for each input that this shot has, and
+ * KelSetOutputBufferIndex. Returns 0, or 1 when a command fails (those
  * before it have taken effect) or the file can't be read, which changes nothing. A file can't reach
  * anything but the block, may have 256 KB, and is stopped after 2 seconds of processor time. The first
  * argument is not used. */

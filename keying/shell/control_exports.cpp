@@ -28,6 +28,22 @@ const OptionalInput* FindInput(int slot) {
   return slot >= KEL_CLEAN_PLATE && slot <= KEL_HOLDOUT_MATTE ? &kInputs[slot - 1] : nullptr;
 }
 
+// The settings of a block in a common range of pixels, without what a render notes about its frame.
+struct Settings {
+  Settings(const int32_t* settings, int32_t full) {
+    std::copy_n(settings, KEL_CONTROLS, block);
+    ControlTable controls(block);
+    if (!controls.HasBacking()) {
+      for (const auto& [control, value] : controls.StartingValues())
+        if (controls.GetRaw(control) == value) controls.Reset(control);
+    }
+    controls.FitPixelValues(full);
+    controls.SetReferenceWidthRaw(0);
+    controls.SetReferenceHeightRaw(0);
+  }
+  ControlBlock block;
+};
+
 }  // namespace
 
 void KelInitControls(ControlBlock block) { ControlTable(block).ResetAll(); }
@@ -71,9 +87,14 @@ int KelControlsChanged(ControlBlock a, ControlBlock b) {
       kvx::Control::Virgin,     kvx::Control::Abort,      kvx::Control::OK,
       kvx::Control::Cancel,     kvx::Control::GUI,        kvx::Control::SuspendRendering,
       kvx::Control::CropLeft,   kvx::Control::CropTop,    kvx::Control::CropRight,
-      kvx::Control::CropBottom, kvx::Control::DetailRect, kvx::Control::Dirty};
+      kvx::Control::CropBottom, kvx::Control::DetailRect, kvx::Control::Dirty,
+      kvx::Control::PixelOrder};
+  // A render converts them to the range of its frame: the smaller one, as colours that are made finer
+  // don't become what they were.
+  const int32_t full = std::min(ControlTable(a).GetPixMax(), ControlTable(b).GetPixMax());
+  const Settings first(a, full), second(b, full);
   for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
-    int32_t difference = a[entry] ^ b[entry];
+    int32_t difference = first.block[entry] ^ second.block[entry];
     if (kvx::Control(entry) == kvx::Control::InputFlagBits)
       difference &= ~(kvx::kGarbageAlpha | kvx::kHoldoutAlpha);
     if (difference && !std::ranges::count(kWritten, kvx::Control(entry))) return 1;

@@ -257,6 +257,22 @@ TEST_F(RenderTest, ARenderChangesNoSetting) {
   EXPECT_EQ(KelControlsChanged(block, before), 0);
 }
 
+TEST_F(RenderTest, ARenderOfAnotherDepthOrWithoutABackingChangesNoSettingEither) {
+  for (const bool hasBacking : {false, true}) {
+    controls.ResetAll();
+    KelSetPixMax(block, 65535);
+    if (hasBacking) controls.SetBackingColor(30 * 257 + 99, 40 * 257, 200 * 257);
+    ControlBlock before;
+    std::ranges::copy(block, before);
+    EXPECT_EQ(KelRender(images, block), 1);
+    EXPECT_EQ(controls.GetPixMax(), 255);
+    EXPECT_EQ(KelControlsChanged(block, before), 0) << hasBacking;
+    EXPECT_EQ(KelControlsChanged(before, block), 0) << hasBacking;
+    controls.SetReflected(1, 2, 3);
+    EXPECT_EQ(KelControlsChanged(block, before), 1) << hasBacking;
+  }
+}
+
 // A host may show the frame before its user chooses the backing.
 TEST_F(RenderTest, SettingsOutlastTheChoiceOfTheBacking) {
   using enum Control;
@@ -470,6 +486,29 @@ TEST_F(ExportsTest, TheHostKeepsItsLocaleWhileThreadsLoadSettings) {
   host.join();
   std::remove(path.c_str());
   std::setlocale(LC_ALL, before.c_str());
+}
+
+TEST_F(ExportsTest, ThreadsThatLoadSettingsLeaveNothingBehind) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer keeps freed memory for a while";
+#endif
+  const std::string path = FilePath();
+  std::ofstream(path) << "setHue 1";
+  const auto pagesAfter = [&](int threads) {
+    for (int i = 0; i < threads; ++i) {
+      std::thread([&] {
+        ControlBlock own;
+        KelInitControls(own);
+        EXPECT_EQ(KelExecuteCommands(nullptr, own, path.c_str()), 0);
+      }).join();
+    }
+    long size = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> size >> resident;
+    return resident;
+  };
+  const long before = pagesAfter(20);
+  EXPECT_LT(pagesAfter(200) - before, 200 * 10);  // 40 KB each
+  std::remove(path.c_str());
 }
 
 TEST_F(RenderTest, ReportsThatMemoryRanOut) {

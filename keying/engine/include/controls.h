@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <utility>
 
 #include "control_values.h"
 #include "kvx32.h"
@@ -109,6 +110,10 @@ class ControlTable {
   // component units: all of them, or only those that still have their factory setting.
   enum class Fitted { AllValues, FactoryValues };
   void FitPixelValues(int32_t full, Fitted fitted = Fitted::AllValues);
+
+  // What a render gives the controls that nobody has set while the backing isn't known: it depends on PixMax and the
+  // reference size.
+  std::array<std::pair<Control, Triple>, 5> StartingValues() const;
 
   // Back to the factory setting for the present pixels and backing. Dirty stays as it is.
   void Reset(Control control);

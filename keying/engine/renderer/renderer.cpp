@@ -140,34 +140,25 @@ uint64_t kvxRenderer::PixelRevision(const ImgRect& part) const {
 // Gives starting values that fit the shot to the controls that nobody has set. Called for each
 // frame until the backing is known.
 void kvxRenderer::StartShot(const KelImg& foreground) {
-  const int full = FullScale(foreground), half = full / 2;
   if (controls_.GetGUI()) controls_.SetCurrBuff(kForeground);  // there is nothing else yet
   FitCrop();
-  controls_.FitPixelValues(full);
+  controls_.FitPixelValues(FullScale(foreground));
   controls_.SetPixelOrder(foreground.order);
-  const auto start = [&](Control control, const Triple& value, std::optional<Triple> before = {}) {
-    const Triple present = controls_.GetRaw(control);
-    if (present == before ||
-        present == controls_.FactorySetting(control, controls_.GetColorIndex()))
-      controls_.SetRaw(control, value);
-  };
+  const auto before = controls_.StartingValues();
   // Kernels are for the largest frame that was shown: a thumbnail may come before the shot, or after it.
-  const auto startingKernel = [&]() -> std::optional<Triple> {
-    const int size = std::max(controls_.GetReferenceWidth(), controls_.GetReferenceHeight()) / 1000;
-    return size ? std::optional(Triple{size / 256}) : std::nullopt;
-  };
-  const std::optional<Triple> kernelBefore = startingKernel();
   if (controls_.GetReferenceWidth() < width_ * 1000) {
     controls_.SetReferenceWidth(width_ * 1000);
     controls_.SetReferenceHeight(height_ * 1000);
   }
-  const Triple kernel = startingKernel().value_or(Triple{});
-  start(Control::OuterShrink, kernel, kernelBefore);
-  start(Control::InnerShrink, kernel, kernelBefore);
-  start(Control::SolidBGColor, controls_.Storable({half, half, half}));
-  start(Control::Reflected, {half, half, half});
-  start(Control::ClassicReflected, {half, half, half});
-  messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel[0]));
+  const auto starting = controls_.StartingValues();
+  for (size_t i = 0; i < starting.size(); ++i) {
+    const auto& [control, value] = starting[i];
+    const Triple present = controls_.GetRaw(control);
+    if (present == before[i].second ||
+        present == controls_.FactorySetting(control, controls_.GetColorIndex()))
+      controls_.SetRaw(control, value);
+  }
+  messenger_.Send("sync_auto_KernelRadius %d", std::max(2, starting[0].second[0]));
   messenger_.Send("helpabout_proc");
   messenger_.Send("kvx_load_prefs [getPrefsPath]/interface.prefs");
 }

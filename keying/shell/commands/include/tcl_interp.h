@@ -69,6 +69,10 @@ class TclInterp : public ScriptHost {
   Result Evaluate(const std::string& script) override;
 
  protected:
+  // What Tcl keeps for a thread is released when that ends. Windows need it until the process ends: Tk in another
+  // thread would use it, too.
+  static void KeepThread();
+
   Tcl_Interp* Handle() const { return tcl_.get(); }
 
  private:
