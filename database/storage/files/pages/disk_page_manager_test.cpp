@@ -268,6 +268,27 @@ TEST(DiskPageManager, FindsFreePagesBehindAnExtentThatIsWronglyCalledFree) {
   EXPECT_EQ(AddPage(*Open(file), 'b'), 3000);
 }
 
+// One damaged bit is enough.
+TEST(DiskPageManager, TakesNoMapThatIsWronglyCalledFree) {
+  for (const char used : {'\xFE', '\xFD'}) {  // all but page 0 or 1
+    const TestFile file;
+    {
+      const Manager manager = Create(file);
+      while (AddPage(*manager, 'a') < 7) {
+      }
+      manager->RemovePage(kOnlySession, 3);
+      manager->ApplyChanges(kOnlySession);
+    }
+    std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
+        .seekp(380 + 40)
+        .put(static_cast<char>(used & '\xF7'));
+    const Manager manager = Open(file);
+    EXPECT_EQ(AddPage(*manager, 'b'), 3);
+    EXPECT_GT(AddPage(*manager, 'c'), 7);
+    EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kOnlySession); }), 0);
+  }
+}
+
 TEST(DiskPageManager, EncryptsPagesButNotMaps) {
   for (int type = 0; type < 8; ++type) {
     const TestFile file;

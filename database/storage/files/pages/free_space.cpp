@@ -141,9 +141,10 @@ int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
   for (;;) {
     int64_t page = FindFreePage();
     if (page < 0) page = AllocateNewPages();
-    // If maps or header are damaged, the page may be in use. Then it is left alone, and counts as
-    // used from now on.
-    if (!manager_.SaysItIsInUse(page)) return static_cast<int32_t>(page);
+    // If maps or header are damaged, the page may be in use, or be a map itself. Then it is left alone,
+    // and counts as used from now on.
+    if (!IsFreeSpacePage(static_cast<int32_t>(page)) && !manager_.SaysItIsInUse(page))
+      return static_cast<int32_t>(page);
   }
 }
 
