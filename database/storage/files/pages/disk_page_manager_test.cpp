@@ -429,6 +429,23 @@ TEST(DiskPageManager, GivesPagesBackThatAKilledProgramHadTakenButNoneThatIsInUse
   EXPECT_EQ(ErrorOf([&] { next->FreeLostPages(); }), 0);
 }
 
+// All lists are read with each use of the header. A list of small pages tells about 864 of them.
+TEST(DiskPageManager, NeedsFewListsHoweverManyPagesWereTakenSinceTheFileWasOpened) {
+  const TestFile file;
+  Create(file, {}, 8, 256);
+  const Manager manager = Open(file, {.multiUser = true});
+  for (int round = 0; round < 20; ++round) {
+    for (int i = 0; i < 500; ++i) AddPage(*manager, 'a', kFirst);
+    manager->ApplyChanges(kFirst);
+  }
+  constexpr char kPageUses = 13;
+  const std::string content = ContentOf(file);
+  int lists = 0;
+  for (size_t page = 380; page < content.size(); page += 256)
+    lists += content[page + 8] == kPageUses;
+  EXPECT_LE(lists, 3);
+}
+
 // A loss of power may leave lists of page uses so. Closing the file would never end, and keep all others out.
 TEST(DiskPageManager, ClosesAFileWhoseListsFormACircle) {
   const TestFile file;

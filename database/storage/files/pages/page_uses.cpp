@@ -79,9 +79,26 @@ TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::FindList(int32_
   return list;
 }
 
-// On a full disk, no list page is made: whatever needs no new page must still be possible.
+// Whether the list page is empty, and is so in the file: after a loss of power, it may come back as it was last written.
+bool TKRVDatabaseFreeSpaceManager::IsUnused(const Map& list) const {
+  return !list.changed && std::ranges::all_of(std::span(list.Data(), manager_.PageDataSize()),
+                                              [](std::byte byte) { return byte == std::byte{0}; });
+}
+
+// All lists are read with each use of the file's header, so there should be few: an empty one is made to describe these
+// pages. On a full disk, no new list page is made: whatever needs no new page must still be possible.
 void TKRVDatabaseFreeSpaceManager::MakeList(int32_t pageNo) {
-  if (FindList(pageNo)) return;
+  Map* known = FindList(pageNo);
+  if (!known) {
+    const auto unused =
+        std::ranges::find_if(lists_, [&](const Map& list) { return IsUnused(list); });
+    if (unused != lists_.end()) known = &*unused;
+  }
+  if (known) {
+    PageHeader::WriteOwnerTable(known->page.Buffer, static_cast<int32_t>(pageNo / pagesPerList_));
+    known->changed = true;  // now it is no longer unused
+    return;
+  }
   Map list;
   try {
     list.page.PageNo = AllocatePage();
@@ -130,13 +147,10 @@ void TKRVDatabaseFreeSpaceManager::WriteLists() {
   }
 }
 
-// Frees list pages that are empty in the file, too: after a loss of power, one may come back as it was last written.
 void TKRVDatabaseFreeSpaceManager::FreeEmptyLists() {
   while (!lists_.empty() || LoadNextList()) {
     const Map& first = lists_.front();
-    if (first.changed || std::ranges::any_of(std::span(first.Data(), manager_.PageDataSize()),
-                                             [](std::byte byte) { return byte != std::byte{0}; }))
-      return;
+    if (!IsUnused(first)) return;
     const int32_t pageNo = first.page.PageNo;
     Map& map = FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged);
     Store(map.page.Buffer + kFirstList, PageHeader::ReadNextPage(first.page.Buffer));

@@ -84,6 +84,7 @@ class TKRVDatabaseFreeSpaceManager {
   void UpdateExtent(int64_t pageNo);
   int64_t FindLastUsedPage();
 
+  bool IsUnused(const Map& list) const;
   Map* LoadNextList();
   Map* FindList(int32_t pageNo);
 
