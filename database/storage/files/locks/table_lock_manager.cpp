@@ -81,7 +81,10 @@ void TKRVDatabaseTableLockManager::NoteThread(int32_t session, Held& held, Type 
   if (static_cast<size_t>(session) >= changers_.size()) changers_.resize(session + size_t{1});
   Changers& changers = changers_[session];
   changers.last = ThisThread();
-  if (changers.locks == 0) changers.first = changers.last;
+  if (changers.locks == 0) {
+    changers.first = changers.last;
+    changers.since = Clock::now();
+  }
   changers.locks += isNew;
 }
 
@@ -91,7 +94,9 @@ TKRVHolder TKRVDatabaseTableLockManager::ChangerOf(int32_t session) const {
 }
 
 void TKRVDatabaseTableLockManager::NoteEnd(int32_t session, Type type) {
-  if (type != Type::Read && type != Type::Open) --changers_[session].locks;
+  if (type == Type::Read || type == Type::Open) return;
+  Changers& changers = changers_[session];
+  if (--changers.locks == 0) GiveWayAfter(Clock::now() - changers.since);
 }
 
 bool TKRVDatabaseTableLockManager::Held::Covers(Type type) const {

@@ -260,6 +260,31 @@ TEST_F(TableLocks, WhoLetsGoWakesTheNextThread) {
     }
 }
 
+// Else a program that begins one transaction after the other would always be quicker.
+TEST_F(TableLocks, AfterALongTransactionAnotherProcessGoesFirst) {
+  const auto begins = [&] {
+    return a.locks.LockTable(1, Type::Transaction, a.table) == TKRVLockAnswer::Locked;
+  };
+  ASSERT_TRUE(begins());
+  std::atomic<bool> isWaiting = false;
+  std::jthread other([&] {
+    EXPECT_TRUE(RetryWithSleep(kLongestWait, [&] {
+      if (b.locks.LockTable(2, Type::Transaction, b.table) == TKRVLockAnswer::Locked) return true;
+      b.locks.Await(2, Type::Transaction, b.table);
+      isWaiting = true;
+      return false;
+    }));
+    b.locks.EndWait(2);
+  });
+  while (!isWaiting) std::this_thread::yield();
+  std::this_thread::sleep_for(milliseconds(5));
+  a.locks.ReleaseTransactionLocks(1);
+  EXPECT_FALSE(begins());
+  other.join();
+  b.locks.ReleaseTransactionLocks(2);
+  EXPECT_TRUE(begins());
+}
+
 // A short statement of the only process shows its locks when others may come.
 TEST_F(TableLocks, AreShownWhenOthersAreLetIn) {
   EXPECT_FALSE(a.manager->KeepOthersOut()) << "there is another one";

@@ -7,7 +7,8 @@
 //
 // Starvation: readers share a table, so there may always be one while a writer waits. Therefore the writer asks new
 // readers to wait until it has had the table (AskNewcomers, MustYield). A session that wants the table exclusively asks
-// the same of those that are about to open it.
+// the same of those that are about to open it. A thread that begins one long transaction after the other would always
+// be quicker than other processes that wait. So it leaves them the tables for a moment, too.
 
 #include <algorithm>
 #include <functional>
@@ -22,9 +23,9 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-// For so long, a thread that gave up in a deadlock leaves tables to the sessions that wait for them. Most programs
-// repeat the transaction at once, but other processes try for the lock only every few milliseconds: without the pause,
-// the same deadlock would follow.
+// For so long, a thread that gave up in a deadlock, or has ended a long transaction, leaves tables to the sessions that
+// wait for them. Most programs begin the next transaction at once, but other processes try for the lock only every few
+// milliseconds.
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
 
@@ -47,7 +48,14 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
     givesWayUntil = {};
     return false;
   }
-  return IsAwaited(table.file, session);
+  // In the middle of its transaction, it would only keep the others waiting.
+  return !table.sessions.at(session).Has(Type::Transaction) && IsAwaited(table.file, session);
+}
+
+// Short changes leave others enough chances, and don't look who waits: that would take as long as they do.
+void TKRVDatabaseTableLockManager::GiveWayAfter(Clock::duration change) {
+  constexpr std::chrono::milliseconds kLong{2};
+  if (change > kLong) givesWayUntil = Clock::now() + kLongestGivingWay;
 }
 
 // Whether a session that is about to change the table lets another thread of this process go first. It doesn't if its

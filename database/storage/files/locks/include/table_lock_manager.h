@@ -128,6 +128,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   struct Changers {
     int first = 0, last = 0;
     int locks = 0;
+    Clock::time_point since = {};  // the first of these locks
   };
   struct Told {
     int thread;
@@ -153,6 +154,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
   bool TryQuickLock(Table& table, int32_t session, TKRVTableLockType type) const;
   bool GivesWay(const Table& table, int32_t session, TKRVTableLockType type) const;
+  static void GiveWayAfter(Clock::duration change);
   bool IsRequested(const Table& table, int32_t session, TKRVTableLockType newcomers) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);
