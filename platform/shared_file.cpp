@@ -203,6 +203,13 @@ bool SharedFile::IsNameless() const {
   return fstat(handle_, &status) == 0 && status.st_nlink == 0;
 }
 
+bool SharedFile::IsReplaced(const std::string& path) const {
+  struct stat own, named;
+  // A file of another device may have been mounted over this one.
+  return fstat(handle_, &own) == 0 && stat(path.c_str(), &named) == 0 &&
+         own.st_dev == named.st_dev && own.st_ino != named.st_ino && IsOnLocalDisk(handle_);
+}
+
 void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
   // O_NONBLOCK: a pipe of that name must not stop the program.
   OccupyStandardStreams();

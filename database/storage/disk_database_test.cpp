@@ -164,8 +164,30 @@ TEST_F(DiskDatabase, AnEmptiedFileIsAnError) {
   EXPECT_NE(ErrorOf([&] { people.Insert(2, "Grace"); }), 0);
 }
 
+// As when somebody writes a backup over a file that is in use. Both were made by the same steps.
+TEST_F(DiskDatabase, SeesTheRowsOfACopyThatIsWrittenOverTheFile) {
+  const auto make = [&](const std::string& name) {
+    const auto session = Connect();
+    CreatePeople(*session);
+    People(*session).Insert(1, name);
+  };
+  make("Ada");
+  const TestFile copy;
+  std::filesystem::rename(file.path, copy.path);
+  TKRVLocalSession created;
+  Name(created);
+  created.CreateDatabase();
+  make("Grace");
+  const auto session = Connect(true);
+  People people(*session);
+  EXPECT_EQ(people.All(), (Names{{"1", "Grace"}}));
+  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
+      << std::ifstream(copy.path, std::ios::binary).rdbuf();
+  EXPECT_EQ(people.All(), (Names{{"1", "Ada"}}));
+}
+
 // A file that was deleted or replaced while it is open takes no changes: they would be lost without
-// an error.
+// an error. Who shares a file that was replaced is told when he opens a table, too.
 TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
   const TestFile backup, other;
   {
@@ -178,6 +200,12 @@ TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
     bool isLost;
   } cases[] = {
       {"renamed", [&] { std::filesystem::rename(file.path, other.path); }, false},
+      {"renamed, and replaced",
+       [&] {
+         std::filesystem::rename(file.path, other.path);
+         std::filesystem::copy_file(backup.path, file.path);
+       },
+       true},
       {"replaced",
        [&] {
          std::filesystem::copy_file(backup.path, other.path);
@@ -202,6 +230,9 @@ TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
         EXPECT_EQ(ErrorOf([&] { session->Commit(); }), expected);
         if (c.isLost) session->Rollback();
         EXPECT_EQ(people.All().size(), c.isLost ? 1 : 3);
+        const bool isReplaced = c.isLost && std::filesystem::exists(file.path);
+        const auto isTold = [&] { return ErrorOf([&] { People again(*session); }) == 20283; };
+        EXPECT_EQ(RetryWithSleep(std::chrono::milliseconds(300), isTold), isReplaced && multiUser);
       }
       std::filesystem::remove(other.path);
       std::filesystem::rename(backup.path, file.path);

@@ -103,11 +103,19 @@ void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t erro
 
 void TKRVDatabaseFile::RequireName() const {
   // Some file systems don't count a file's names, so that every file seems to have none.
-  if (!file_.IsNameless() || IsNamed()) return;
+  if (IsNamed() || !(file_.IsNameless() || file_.IsReplaced(name_))) return;
   throw EKRVException::CreateFmt(errors::DatabaseFileGone,
                                  "Cannot store changes in file '%s'. It was deleted or replaced "
                                  "while this program has it open. Close the database everywhere "
                                  "and open it again",
+                                 name_);
+}
+
+void TKRVDatabaseFile::RequirePlace() const {
+  if (!file_.IsReplaced(name_)) return;
+  throw EKRVException::CreateFmt(errors::DatabaseFileGone,
+                                 "File '%s' was replaced while this program has it open. Close the "
+                                 "database everywhere and open it again",
                                  name_);
 }
 

@@ -23,7 +23,7 @@
 //       28     2  pages per extent                    260     4  CRC32 of the plain ones
 //       30     4  page count                          264    16  0
 //       34     4  last used page, -1 for none
-//       38     4  commit counter
+//       38     4  commit counter: 0, then a random number, then the next ones
 //       42     1  commit state
 //       43     1  encrypted: 0, or 0xFF (any but 0)
 //       44     8  place of the commit's journal in the file, or 0

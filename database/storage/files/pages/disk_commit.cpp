@@ -1,5 +1,7 @@
 #include "disk_commit.h"
 
+#include <random>
+
 #include "commit_journal.h"
 #include "krv_exception.h"
 #include "termination_delay.h"
@@ -57,8 +59,11 @@ void TKRVDiskCommit::End() {
   state_ = State::None;
 }
 
+// The first commit of a database has a random number. If somebody writes a copy over the file while programs have it
+// open, these notice that by the number, and read their pages again.
 void TKRVDiskCommit::CountCommit() {
-  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
+  const auto last = static_cast<uint32_t>(header_.commitCounter);
+  header_.commitCounter = static_cast<int32_t>((last == 0 ? std::random_device{}() / 4 : last) + 1);
 }
 
 bool TKRVDiskCommit::Restore() {

@@ -364,8 +364,20 @@ TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
           Load<int64_t>(&bytes[6])};
 }
 
+// Throws (DatabaseFileGone) soon after another file was put in the place of a shared one: what it shows is old from then
+// on. Who can't write the file may go on reading: a backup is replaced by the next one meanwhile.
+void TKRVDiskPageManager::RequirePlace() {
+  if (!multiUser_ || readOnly_) return;
+  constexpr std::chrono::milliseconds kPause{100};
+  const auto now = std::chrono::steady_clock::now();
+  if (now - lookedForPlace_ < kPause) return;
+  file_->RequirePlace();
+  lookedForPlace_ = now;
+}
+
 void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (soleWriter_ || exclusive_) return;
+  RequirePlace();
   LastCommit last = ReadLastCommit();
   // A commit that is being written changes other tables than those that the caller has locked, as
   // long as its process lives.

@@ -124,10 +124,11 @@ TEST(DiskPageManager, WritesTheFormatToTheByte) {
   }
   const std::string bytes = ContentOf(file);
   ASSERT_EQ(bytes.size(), 380u + 6 * 4096);
-  const std::string header =
-      std::string("KORVEL00DATABASE\x4C\x00", 18) + "\x52\xB8\x1E\x85\xEB\x51\x13\x40" +
-      std::string("\x00\x10\x08\x00\x06\x00\x00\x00\x02\x00\x00\x00\x01\x00\x00\x00\x02\x00", 18) +
-      std::string(32, '\0');
+  const std::string header = std::string("KORVEL00DATABASE\x4C\x00", 18) +
+                             "\x52\xB8\x1E\x85\xEB\x51\x13\x40" +
+                             std::string("\x00\x10\x08\x00\x06\x00\x00\x00\x02\x00\x00\x00", 12) +
+                             bytes.substr(38, 4) +  // a random number
+                             std::string("\x02\x00", 2) + std::string(32, '\0');
   EXPECT_EQ(bytes.substr(0, 76), header);
   EXPECT_EQ(bytes.substr(76, 304), std::string("\x18\x01", 2) + std::string(278, '\0') +
                                        std::string("\x14\x00", 2) + std::string(22, '\0'));

@@ -44,7 +44,10 @@ class TKRVDatabaseFile {
 
   uint64_t GetNumber() const { return file_.GetNumber(); }
   bool IsNamed() const { return file_.IsNamed(name_); }  // else it was deleted or replaced since
-  void RequireName() const;  // DatabaseFileGone: what is written from now on would be lost
+  // Both throw (DatabaseFileGone) when another file has taken the place of this one, RequireName also when it was
+  // deleted: what is written from now on would be lost.
+  void RequireName() const;
+  void RequirePlace() const;
 
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space

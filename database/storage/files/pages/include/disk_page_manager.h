@@ -221,6 +221,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   static constexpr size_t kLastCommitSize = 14;
   LastCommit ReadLastCommit();
   bool GivesWayToCommit();
+  void RequirePlace();
 
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
@@ -306,6 +307,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<int32_t>
       lentRemoved_;  // pages that the commit of a session gives up while they are lent
   std::chrono::steady_clock::time_point lookedForGivenUp_;
+  std::chrono::steady_clock::time_point lookedForPlace_;  // whether the file still has its name
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);
