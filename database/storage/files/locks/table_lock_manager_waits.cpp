@@ -48,8 +48,7 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
     givesWayUntil = {};
     return false;
   }
-  // In the middle of its transaction, it would only keep the others waiting.
-  return !table.sessions.at(session).Has(Type::Transaction) && IsAwaited(table.file, session);
+  return !MayKeepOthersWaiting(session) && IsAwaited(table.file, session);
 }
 
 // Short changes leave others enough chances, and don't look who waits: that would take as long as they do.
@@ -64,11 +63,16 @@ void TKRVDatabaseTableLockManager::GiveWayAfter(Clock::duration change) {
 bool TKRVDatabaseTableLockManager::IsOthersTurn(const Table& table, int32_t session,
                                                 Type type) const {
   const auto purpose = PurposeOf(type);
-  if (!purpose || type == Type::Read ||
-      !line_.AreOthersFirst(TKRVLockID{session}, {*purpose, &table}))
-    return false;
+  return purpose && type != Type::Read &&
+         line_.AreOthersFirst(TKRVLockID{session}, {*purpose, &table}) &&
+         !MayKeepOthersWaiting(session);
+}
+
+// Whether the session's thread has locks, in whichever file: then it doesn't stand back for others, who may be waiting
+// for these.
+bool TKRVDatabaseTableLockManager::MayKeepOthersWaiting(int32_t session) const {
   const auto own = waiting_.find(session);
-  return !HasLocks(session) && (own == waiting_.end() || !own->second.hasOtherLocks);
+  return HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks);
 }
 
 void TKRVDatabaseTableLockManager::WakeNext(const Table& table, Type ended) {
@@ -128,8 +132,7 @@ bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session
     yieldsSince_.erase(yielding);
     return false;
   }
-  const auto own = waiting_.find(session);
-  if (HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks)) return false;
+  if (MayKeepOthersWaiting(session)) return false;
   if (type == Type::Open && std::ranges::any_of(table.sessions, [](const auto& other) {
         return other.second.Has(Type::Open) && other.second.thread == ThisThread();
       }))

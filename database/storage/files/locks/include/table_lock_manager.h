@@ -148,6 +148,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   bool IsAwaited(const TKRVTableLocksFile& file, int32_t session,
                  std::optional<TKRVTableLockType> type = {}) const;
   bool HasLocks(int32_t session) const;
+  bool MayKeepOthersWaiting(int32_t session) const;
   void NoteThread(int32_t session, Held& held, TKRVTableLockType type, bool isNew);
   void NoteEnd(int32_t session, TKRVTableLockType type);
   bool MustYield(const Table& table, int32_t session, TKRVTableLockType type);
