@@ -98,7 +98,7 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   }
 }
 
-void MatchTimes(Ptr& left, Ptr& right) {
+void MatchTimes(TKRVExprOperator comparison, Ptr& left, Ptr& right) {
   for (const auto& [span, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
     const BaseType ends = EndsOfSpan(**span);
     if (ends == BaseType::None) continue;
@@ -112,6 +112,7 @@ void MatchTimes(Ptr& left, Ptr& right) {
         std::make_unique<TKRVExprNodeConst>(std::move(day)));
     return;
   }
+  if (comparison == TKRVExprOperator::Equal || comparison == TKRVExprOperator::NotEqual) return;
   for (const auto& [moment, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
     if (TypeOf(**moment) == BaseType::DateTime && TypeOf(**time) == BaseType::Time)
       *moment = std::make_unique<TKRVExprNodeCast>(AdvancedType::Time, std::move(*moment), nullptr);

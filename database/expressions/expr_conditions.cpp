@@ -97,7 +97,7 @@ void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   quick_ = Quick::None;
   if (Options.PartialCompare) return;
-  MatchTimes(Children[0], Children[1]);
+  MatchTimes(Operator, Children[0], Children[1]);
   for (const size_t side : {0, 1}) {
     const TKRVExprNodeField* field = Children[side]->AsField();
     const auto* constant = Children[1 - side]->AsConst();
@@ -207,8 +207,8 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   if (Operator == TKRVExprOperator::Between || Operator == TKRVExprOperator::NotBetween) {
-    MatchTimes(Children[0], Children[1]);
-    MatchTimes(Children[0], Children[2]);
+    MatchTimes(Operator, Children[0], Children[1]);
+    MatchTimes(Operator, Children[0], Children[2]);
   }
   order_.clear();
   early_ = 0;
@@ -299,13 +299,37 @@ TTruth TKRVExprNodeUnlessItFails::GetTruth() {
   }
 }
 
+void TKRVExprNodeLike::Bind(const TKRVScope& scope) {
+  TKRVExprNodeCondition::Bind(scope);
+  isConstant_ = IsConstant(*Children[1]);
+  isPrepared_ = false;
+}
+
+// Whoever posts a long text into a search field gets his answer soon: "%%" is the same as "%", and most texts are
+// shorter than the pattern's own characters.
+void TKRVExprNodeLike::PreparePattern() {
+  isPrepared_ = true;
+  shortest_ = 0;
+  prepared_ = Children[1]->GetValue();
+  prepared_.ReadAsText();
+  if (prepared_.IsNull() || !prepared_.IsString()) return;
+  pattern_ = prepared_.GetAsWideString();
+  const auto repeated =
+      std::ranges::unique(pattern_, [](char16_t a, char16_t b) { return a == u'%' && b == u'%'; });
+  pattern_.erase(repeated.begin(), repeated.end());
+  prepared_.SetAsWideString(pattern_);
+  shortest_ = std::ssize(pattern_) - std::ranges::count(pattern_, u'%');
+}
+
 TTruth TKRVExprNodeLike::GetTruth() {
   const TKRVVariant& given = Children[0]->GetValue();
-  const TKRVVariant& givenPattern = Children[1]->GetValue();
+  if (isConstant_ && !isPrepared_) PreparePattern();
+  const TKRVVariant& givenPattern = isPrepared_ ? prepared_ : Children[1]->GetValue();
   if (given.IsNull() || givenPattern.IsNull()) return TTruth::Unknown;
   const auto answer = [this](bool matches) {
     return ToTruth(matches == (Operator == TKRVExprOperator::Like));
   };
+  if (given.IsString() && given.GetStringLength() < shortest_) return answer(false);
   if (given.HasNarrowText() && givenPattern.HasNarrowText())
     return answer(MatchLikePattern(given.Text(), givenPattern.Text(), IgnoresCase));
 
@@ -321,7 +345,7 @@ TTruth TKRVExprNodeLike::GetTruth() {
     return answer(
         MatchLikePattern(value.GetAsNarrowText(), pattern.GetAsNarrowText(), IgnoresCase));
   value.GetAsWideString(text_);
-  pattern.GetAsWideString(pattern_);
+  if (!isPrepared_ || !pattern.IsString()) pattern.GetAsWideString(pattern_);
   return answer(MatchLikePatternWide(text_, pattern_, IgnoresCase));
 }
 

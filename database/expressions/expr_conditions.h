@@ -133,6 +133,7 @@ class TKRVExprNodeLike final : public TKRVExprNodeCondition {
   const bool IgnoresCase;
 
   TTruth GetTruth() override;
+  void Bind(const TKRVScope& scope) override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -141,7 +142,13 @@ class TKRVExprNodeLike final : public TKRVExprNodeCondition {
   }
 
  private:
+  void PreparePattern();
+
   std::u16string text_, pattern_;  // room for wide ones
+  // A constant pattern is read and converted once.
+  bool isConstant_ = false, isPrepared_ = false;
+  TKRVVariant prepared_;
+  int64_t shortest_ = 0;  // the length of the shortest text that matches it
 };
 
 // EXISTS (SELECT …), and IN over a SELECT.

@@ -29,7 +29,20 @@ const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room) {
   return room;
 }
 
+bool IsConstant(TKRVExprNode& node) {
+  const auto* const function = dynamic_cast<const TKRVExprNodeStringFunction*>(&node);
+  return node.AsConst() || (function && function->IsConstant());
+}
+
+void TKRVExprNodeStringFunction::Bind(const TKRVScope& scope) {
+  TKRVExprNode::Bind(scope);
+  isConstant_ =
+      std::ranges::all_of(Children, [](const Ptr& child) { return krv::IsConstant(*child); });
+  isKnown_ = false;
+}
+
 const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
+  if (isKnown_) return value_;
   switch (Operator) {
     case TKRVExprOperator::Concatenate:
       Concatenate();
@@ -56,6 +69,7 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
     default:
       ChangeText();
   }
+  isKnown_ = isConstant_;
   return value_;
 }
 
@@ -72,7 +86,9 @@ void TKRVExprNodeStringFunction::FindPosition() {
   const TKRVVariant& text = AsText(Children[1]->GetValue(), rooms[1]);
   // Null is an empty text.
   size_t position;
-  if (wanted.HasWideText() || text.HasWideText()) {
+  if (wanted.IsString() && text.IsString() && wanted.GetStringLength() > text.GetStringLength()) {
+    position = std::string::npos;
+  } else if (wanted.HasWideText() || text.HasWideText()) {
     const auto read = [](const TKRVVariant& value) {
       return value.IsNull() ? std::u16string() : value.GetAsWideString();
     };

@@ -47,6 +47,9 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
   bool HasPlus = false;  // a concatenation written with "+", not only with "||"
   bool JoinsByPlus() const override { return HasPlus; }
 
+  void Bind(const TKRVScope& scope) override;
+  bool IsConstant() const { return isConstant_; }
+
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
@@ -62,8 +65,13 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
   void CutSubstring();
   void ChangeText();
 
+  // A function of constants is computed once.
+  bool isConstant_ = false, isKnown_ = false;
   TKRVVariant value_;
 };
+
+// Whether the node is a constant, or a text that is made of constants alone. Known after Bind.
+bool IsConstant(TKRVExprNode& node);
 
 // The clock, and dates from and to text by a picture.
 class TKRVExprNodeDateFunction final : public TKRVExprNode {

@@ -193,6 +193,9 @@ TEST_F(Expression, AnswersConditions) {
       {"name LIKE 'Sm%'", True},
       {"name LIKE 'sm%'", False},
       {"name NOT LIKE '_mith'", False},
+      {"name LIKE 'S%%%h%%'", True},
+      {"name LIKE '______%'", False},
+      {"name LIKE UPPER('s') || '%TH' OR POS('a blacksmith', name) > 0", False},
       {"text LIKE '%long%'", True},
       {"TRUE", True},
   };

@@ -32,6 +32,8 @@ void CountTextsAsNumbers(const std::vector<TKRVExprNode::Ptr*>& operands);
 //
 //   went - came < '00:05'   a number of days, of which the time is a part
 //   opens <= NOW            a moment, of which the time of day is meant
-void MatchTimes(TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
+//
+// But only a moment without a day equals a time, as in searches.
+void MatchTimes(TKRVExprOperator comparison, TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
 
 }  // namespace krv

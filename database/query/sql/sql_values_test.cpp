@@ -159,6 +159,24 @@ TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
   }
 }
 
+// What is constant is computed once for all rows of a run.
+TEST_F(SqlValues, FunctionsOfParametersFollowThem) {
+  RunSQL(
+      "CREATE TABLE l (name VARCHAR(9), wide WIDEVARCHAR(9)); INSERT INTO l VALUES ('ANNA', "
+      "'ANNA');"
+      "INSERT INTO l VALUES ('BEN', 'BEN'); INSERT INTO l VALUES ('HANNE', 'HANNE')");
+  TKRVVariant& part = AddParameter("part");
+  for (const auto& [given, names] :
+       {std::pair("an", "ANNA; HANNE"), {"n", "ANNA; BEN; HANNE"}, {"Ω", ""}}) {
+    part = TKRVVariant(given);
+    for (const std::string column : {"name", "wide"}) {
+      EXPECT_EQ(RunSQL("SELECT name FROM l WHERE " + column + " LIKE '%' || UPPER(:part) || '%'"),
+                names);
+      EXPECT_EQ(RunSQL("SELECT name FROM l WHERE POS(UPPER(:part), " + column + ") > 0"), names);
+    }
+  }
+}
+
 TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
   RunSQL(
       "CREATE TABLE w (id INTEGER, came DATETIME, went DATETIME, opens TIME, closes TIME, paid "
@@ -180,7 +198,7 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
       {"closes - opens < CAST('09:00' AS TIME)", "2"},
       {"id IN (SELECT id FROM w GROUP BY id HAVING AVG(went - came) < '00:05')", "1"},
       {"came > CAST('22:00' AS TIME)", "3"},
-      {"came = opens", "2"},
+      {"came = opens", ""},
       {"opens <= NOW AND closes >= NOW AND id = 1", "1"},
       {"NOW BETWEEN opens AND closes AND id = 1", "1"},
   };
