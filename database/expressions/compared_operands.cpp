@@ -73,12 +73,14 @@ void ReadTime(TKRVExprNode& node) {
 const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
   const TKRVVariant& value = Children[0]->GetValue();
   if (value.IsNull()) return value;
-  const double number = value.GetAsDouble();
-  if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
+  if (value.DataType() != BaseType::Extended) {
+    const double number = value.GetAsDouble();
+    if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
+  }
   value_ = value;
   value_.ConvertToType(BaseType::String);
   value_.SetDataType(BaseType::Float);
-  return value_.IsNull() ? value : value_;  // infinity isn't written as a number
+  return value_.IsNull() ? value : value_;  // infinity, or an EXTENDED beyond all doubles
 }
 
 void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {

@@ -152,6 +152,11 @@ TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
       EXPECT_EQ(RunSQL("SELECT id FROM " + from + " WHERE " + condition + " ORDER BY id"), ids)
           << from << ": " << condition << Message();
   }
+  Check(
+      {{"CREATE TABLE x (x EXTENDED); INSERT INTO x VALUES (POWER(10, 300)); UPDATE x SET x = x * "
+        "x;"
+        "SELECT COUNT(*) FROM x WHERE x > '0.5'",
+        "1"}});
   TKRVVariant& least = AddParameter("least");
   for (const TKRVVariant& given : {TKRVVariant("22"), TKRVVariant(22), TKRVVariant(21.5)}) {
     least = given;
