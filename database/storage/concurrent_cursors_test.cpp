@@ -11,6 +11,7 @@
 
 #include "cursor.h"
 #include "expect_error.h"
+#include "little_endian.h"
 #include "retry.h"
 #include "table_data.h"
 #include "test_cursor.h"
@@ -338,6 +339,83 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
     EXPECT_EQ(people.StatusCode, csOk);
     people.Delete();
     EXPECT_EQ(people.StatusCode, csOk);
+  }
+}
+
+// Threads search at the same time: they test their conditions without the lock of the database. The model has no lock of
+// its own, so that the thread sanitizer sees whether those of the table do.
+TEST_P(CursorTest, LetsThreadsSearchBetweenTheChangesOfAnother) {
+  CreatePeople();
+  constexpr int kPeople = 1500, kAges = 30, kChanges = 20, kChanged = 10;
+  constexpr size_t kAge = 2;
+  std::vector<int> ages;  // of the people by their IDs, which begin with 1
+  People people(session_);
+  ASSERT_TRUE(people.LockTable(TKRVTableLockType::Write));
+  people.BeginImplicitTransaction();
+  for (int i = 0; i < kPeople; ++i) {
+    people.InitRecord(people.RecordBuffer);
+    people.Set(1, "Ann");
+    people.Set(kAge, std::to_string(ages.emplace_back(i % kAges)));
+    people.Add();
+  }
+  people.CommitImplicitTransaction();
+  people.UnlockTable(TKRVTableLockType::Write);
+
+  std::atomic<bool> isDone = false;
+  std::vector<std::jthread> readers;
+  for (int reader = 0; reader < 3; ++reader)
+    readers.emplace_back([&, reader] {
+      try {
+        TKRVLocalSession session;
+        ConnectToSame(session);
+        People seen(session);
+        std::vector<std::byte> records(64 * seen.RecordSize());
+        for (int age = reader; !isDone; age = (age + 7) % kAges) {
+          // By a search in the whole table, along an index, and in the records to which one leads.
+          seen.SetIndexName(age % 3 ? "" : "PK");
+          seen.SetFilter(seen.Where("age", TKRVKeyRelation::Equal, std::to_string(age)));
+          const auto isYoung = seen.Where("id", TKRVKeyRelation::LessOrEqual, "300");
+          const int end = age % 2 ? kPeople : 300;
+          seen.SetSQLFilterExpression(age % 2 ? nullptr : isYoung.get());
+          ASSERT_TRUE(seen.LockTable(TKRVTableLockType::Read));
+          std::vector<int> expected, found;
+          for (int i = 0; i < end; ++i)
+            if (ages[static_cast<size_t>(i)] == age) expected.push_back(i + 1);
+          seen.SetToBegin();
+          for (size_t count = 64; count == 64;) {
+            count = seen.GetNextRecords(records.data(), count);
+            for (size_t i = 0; i < count; ++i)
+              found.push_back(Load<int32_t>(
+                  records, i * seen.RecordSize() + seen.TableFieldDefs[0].MemoryOffset));
+          }
+          ASSERT_EQ(found, expected);
+          ASSERT_EQ(seen.Find("age", {std::to_string(age)}), !expected.empty());
+          if (!expected.empty()) ASSERT_EQ(seen.Get(0), std::to_string(expected[0]));
+          seen.UnlockTable(TKRVTableLockType::Read);
+          seen.SetSQLFilterExpression(nullptr);
+        }
+      } catch (const std::exception& failure) {
+        ADD_FAILURE() << failure.what();
+      }
+    });
+  struct Ending {
+    std::atomic<bool>& isDone;
+    ~Ending() { isDone = true; }
+  } const ending{isDone};
+  for (int change = 0; change < kChanges; ++change) {
+    ASSERT_TRUE(people.LockTable(TKRVTableLockType::Write));
+    for (int i = 0; i < kChanged; ++i) {
+      const int id = (change * 389 + i * 97) % kPeople;
+      int& age = ages[static_cast<size_t>(id)];
+      age = (age + 1 + i) % kAges;
+      EXPECT_TRUE(people.Find("id", {std::to_string(id + 1)}));
+      people.EditRecord();
+      people.Set(kAge, std::to_string(age));
+      people.Post(false);
+      EXPECT_EQ(people.StatusCode, csOk);
+    }
+    people.UnlockTable(TKRVTableLockType::Write);
+    std::this_thread::yield();
   }
 }
 

@@ -29,7 +29,8 @@ DatabaseDataList::DatabaseDataList()
 
 TKRVDatabaseData& DatabaseDataList::Use(const TKRVLocalSession& session) {
   if (session.DatabaseName == "MEMORY") return *memory_;
-  if (session.DatabaseName == "TEMP") return *temporary_;
+  if (session.DatabaseName == "TEMP")
+    return session.IsAlone ? *std::make_unique<TKRVTemporaryDatabaseData>().release() : *temporary_;
   const std::string path = FullPath(session.DatabaseFileName);
   const std::lock_guard lock(lock_);
   const auto found =
@@ -54,10 +55,14 @@ TKRVDatabaseData& DatabaseDataList::Add(const std::string& path, const TKRVLocal
 }
 
 void DatabaseDataList::EndUse(const TKRVDatabaseData& database) {
+  if (&database == memory_.get() || &database == temporary_.get()) return;
   const std::lock_guard lock(lock_);
   const auto found =
       std::ranges::find(files_, &database, [](const File& file) { return file.database.get(); });
-  if (found != files_.end() && --found->users == 0) files_.erase(found);
+  if (found == files_.end())
+    const std::unique_ptr<const TKRVDatabaseData> ofOneSession(&database);
+  else if (--found->users == 0)
+    files_.erase(found);
 }
 
 }  // namespace krv

@@ -130,11 +130,25 @@ void RecursiveLock::BeginKeeping() {
   keptSince_ = std::chrono::steady_clock::now();
 }
 
+bool RecursiveLock::IsKeptFor(std::chrono::microseconds time) const {
+  return std::chrono::steady_clock::now() - keptSince_ >= time;
+}
+
 void RecursiveLock::EndLongKeeping() {
   constexpr std::chrono::milliseconds kLongest{1};
-  if (std::chrono::steady_clock::now() - keptSince_ < kLongest) return;
+  if (!IsKeptFor(kLongest)) return;
   kept_ = 0;
   unlock();
+}
+
+// Whether the thread has locked this once, and no other RecursiveLock. Ends a Kept around the use: work that pauses after
+// a while isn't done in a moment.
+bool RecursiveLock::IsOnlyUse() {
+  constexpr std::chrono::microseconds kMoment{200};
+  if (held_ != this || next_ || depth_ - kept_ != 1) return false;
+  if (kept_ && !IsKeptFor(kMoment)) return false;
+  depth_ -= std::exchange(kept_, 0);
+  return true;
 }
 
 }  // namespace krv

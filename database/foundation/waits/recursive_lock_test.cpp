@@ -53,6 +53,11 @@ TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
           if (round % 16 == 0) const RecursiveLock::Unlocked others;
           count(third);
         }
+        if (round % 8 == 0) {
+          const std::lock_guard use(locks[third]);
+          count(third);
+          const RecursiveLock::Pause pause(locks[third]);
+        }
         const std::lock_guard again(locks[first]);
         count(first);
       }
@@ -87,6 +92,26 @@ TEST(RecursiveLock, IsKeptBetweenTheStepsOfShortWorkOnly) {
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   { const std::lock_guard step(lock); }
   EXPECT_TRUE(isFree());
+}
+
+// A Pause doesn't release a lock that callers hold, as they may expect that nothing changes.
+TEST(RecursiveLock, APauseLetsOthersInWhereNobodyElseNeedsTheLock) {
+  RecursiveLock lock, other;
+  const auto isReleased = [&] { return static_cast<bool>(RecursiveLock::Pause(lock)); };
+  {
+    const std::lock_guard use(lock);
+    EXPECT_TRUE(isReleased());
+    const std::lock_guard within(lock);
+    EXPECT_FALSE(isReleased());
+  }
+  {
+    const std::lock_guard first(other), second(lock);
+    EXPECT_FALSE(isReleased());
+  }
+  const RecursiveLock::Kept kept(lock, kRead);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const std::lock_guard use(lock);
+  EXPECT_TRUE(isReleased());
 }
 
 }  // namespace

@@ -97,6 +97,7 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
 TKRVLocalSession& TKRVSQLTables::GetTempSession() {
   if (!temp_.GetConnected()) {
     temp_.DatabaseName = "TEMP";
+    temp_.IsAlone = true;
     temp_.SetConnected(true);
   }
   return temp_;

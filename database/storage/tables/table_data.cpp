@@ -131,6 +131,17 @@ bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
   return accepts;
 }
 
+void TKRVTableData::TestCopies(const TKRVCursor& cursor, const std::function<void()>& test) {
+  bool areOthersIn;
+  {
+    const RecursiveLock::Pause pause(Database.Lock());
+    areOthersIn = static_cast<bool>(pause);
+    test();
+  }
+  if (areOthersIn && Database.HasOtherWriters())
+    ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
+}
+
 void TKRVTableData::RequireNoHandler() const {
   if (std::ranges::find(handlers_, ThisThread()) == handlers_.end()) return;
   throw EKRVException::CreateFmt(errors::ChangeWhileFiltering,
@@ -438,7 +449,7 @@ void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
-  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
+  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read, kLongestWait, true);
   reading.Require(errors::SearchTableLocked);
   TakeOverToRead(cursor);
   TKRVBookmark place;

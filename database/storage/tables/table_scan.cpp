@@ -209,15 +209,6 @@ void TKRVScan::ReadAt(const TKRVBTreeRecordIndex& index, const TKRVKeyPath& path
     throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
 }
 
-TKRVGetResult TKRVScan::GoInStorage(TKRVBookmark& place, bool forward) {
-  for (;;) {
-    const TKRVGetResult result = table_.Records->Step(Session(), place, forward, record_.get());
-    if (result != TKRVGetResult::Ok) return result;
-    place.RecordID.Write(record_.get() + size_);
-    if (Passes(record_.get())) return result;
-  }
-}
-
 void TKRVScan::StandOn(TKRVRecordID id, const std::byte* record) {
   std::memcpy(here_.get(), record, size_);
   id.Write(here_.get() + size_);
@@ -227,40 +218,6 @@ void TKRVScan::StandOn(TKRVRecordID id, const std::byte* record) {
 const std::byte* TKRVScan::FindKeyAt(TKRVRecordID id) {
   if (TKRVRecordID::Read(here_.get() + size_) == id) return here_.get();
   return ReadRecord(id) ? record_.get() : nullptr;
-}
-
-TKRVGetResult TKRVScan::GoInIndex(TKRVBookmark& place, bool forward) {
-  TKRVBTreeRecordIndex& index = *plan_.InOrder.Index;
-  const int64_t version = table_.Version();
-  const bool isDistinct = cursor_.distinctKeyCount_ > 0;
-  const TKRVIndexBound& end = forward ? plan_.InOrder.High : plan_.InOrder.Low;
-  const auto next = [&](TKRVKeyPath& path) {
-    return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
-  };
-
-  // The last step has mostly ended at this record. Its position in the index is cached, which saves finding the
-  // entry.
-  TKRVIndexPositionCache& cache = *cursor_.positionCache_;
-  TKRVKeyPath& path = cache.Path;
-  const bool isAtEnd = place.Bof || place.Eof;
-  const bool isKnown = !isAtEnd && !isDistinct && cache.IsAt(index.ID, version, place.RecordID);
-  cache.IndexID = -1;
-  const TKRVRecordID here = place.RecordID;
-  const std::byte* const key = isAtEnd || isKnown ? nullptr : FindKeyAt(place.RecordID);
-  if (!key && !isAtEnd && !isKnown) return TKRVGetResult::NotFound;
-  for (bool found = isKnown ? next(path) : FindStart(place, key, forward, path); found;
-       found = next(path)) {
-    ReadAt(index, path, place);
-    if (!index.IsInside(record_.get(), end)) break;
-    if (!isAtEnd && place.RecordID == here) continue;  // it has moved a little
-    if (!Passes(record_.get())) continue;
-    if (isDistinct && !forward && !GoToFirstOfEqual(place, path)) continue;
-    cache.IndexID = index.ID;
-    cache.Version = version;
-    cache.RecordID = place.RecordID;
-    return TKRVGetResult::Ok;
-  }
-  return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
 }
 
 // Finds the first entry that may be the wanted one. `key` is the record at `place`.

@@ -137,7 +137,13 @@ class TKRVScan {
   std::optional<size_t> ReadAnyFew(std::byte* records, size_t count);
   std::optional<size_t> ReadFewOf(std::span<const AccessPath> ranges, std::byte* records,
                                   size_t count);
+  size_t ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, auto take);
+  size_t ReadMany(std::byte* records, size_t count, auto readMore);
+  auto StorageReader();
   size_t ReadInStorage(std::byte* records, size_t count);
+  size_t ReadInOrder(TKRVBookmark& place, TKRVRecordID skipped, size_t count, bool forward,
+                     auto take);
+  size_t ReadInOrder(std::byte* records, size_t count, bool forward);
   std::vector<RecordNumber> ListRanges() const;
   void ListRecords();
   size_t ReadInList(std::byte* records, size_t count);

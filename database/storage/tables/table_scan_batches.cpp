@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <exception>
+#include <functional>
 #include <utility>
 
 #include "krv_exception.h"
@@ -11,6 +13,8 @@
 #include "table_scan.h"
 
 namespace krv {
+
+using Batch = TKRVBaseRecordManager::Batch;
 
 size_t TKRVScan::Read(std::byte* records, size_t count, bool forward) {
   if (forward ? cursor_.Eof : cursor_.Bof) return 0;
@@ -30,6 +34,8 @@ size_t TKRVScan::Read(std::byte* records, size_t count, bool forward) {
     // Steps know what to do when records change on the way.
     if (listedIn_ == table_.Version()) return ReadInList(records, count);
   }
+  if (plan_.InOrder.Index && plan_.Ranges.empty() && !HasSet() && cursor_.distinctKeyCount_ == 0)
+    return ReadInOrder(records, count, forward);
   return ReadSteps(records, count, forward);
 }
 
@@ -110,31 +116,203 @@ std::optional<size_t> TKRVScan::ReadFewOf(std::span<const AccessPath> ranges, st
   return found;
 }
 
-size_t TKRVScan::ReadInStorage(std::byte* records, size_t count) {
-  constexpr size_t kMostAhead = 64;
+// Copies records that follow `place`, and calls `take` for those that pass, up to `count`. Then `place` is the last one
+// that was tested, or the end. While the copies are tested, others may use the database. `readMore`(place, batch) reads
+// as ReadFollowing does, in any order.
+size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, auto take) {
+  constexpr size_t kBlockBytes = 1 << 16, kFewest = 64, kMost = 1024;
+  constexpr size_t kMany = 16;  // enough for others to take the lock meanwhile
   const size_t stride = cursor_.RecordSize();
-  const auto passes = [&](const std::byte* record) {
-    BindTo(record);
-    return Passes(record);
-  };
-  size_t found = 0;
-  // To save time, the more records fail, the more are read ahead.
-  for (size_t least = 1; found < count; least = std::min(2 * least, kMostAhead)) {
-    const size_t wanted = std::clamp(count - found, least, kMostAhead);
+  const size_t most = std::clamp(kBlockBytes / stride, kFewest, kMost);
+  size_t found = 0, looked = 0;
+  std::exception_ptr failure;
+  while (found < count) {
+    if (failure) std::rethrow_exception(failure);
+    // As many as are probably needed, judged by those before.
+    const size_t wanted = std::clamp<size_t>((count - found) * (looked + 1) / (found + 1), 1, most);
     ahead_.resize(std::max(ahead_.size(), wanted * stride));
-    const size_t read = table_.Records->ReadFollowing(Session(), cursor_.GetBookmark(),
-                                                      {ahead_.data(), wanted, size_, stride});
-    if (read == 0) break;
-    const std::byte* record = nullptr;
-    for (size_t i = 0; i < read && found < count; ++i) {
-      record = ahead_.data() + i * stride;
-      if (!passes(record)) continue;
-      std::memcpy(records + found++ * stride, record, cursor_.FullRecordSize());
+    const auto at = [&](size_t i) { return ahead_.data() + i * stride; };
+    size_t read = 0, tested = 0;
+    try {
+      for (TKRVBookmark last = place; read < wanted;) {
+        const size_t more = readMore(last, Batch{at(read), wanted - read, size_, stride});
+        if (more == 0) break;
+        read += more;
+        last = {.RecordID = TKRVRecordID::Read(at(read - 1) + size_)};
+      }
+    } catch (const EKRVException&) {
+      if (read == 0) throw;
+      failure = std::current_exception();  // unless the records before will do
     }
-    cursor_.SetBookmark({.RecordID = TKRVRecordID::Read(record + size_)});
+    if (read == 0) {
+      place.Bof = false;
+      place.Eof = true;
+      break;
+    }
+    auto test = [&, passed = found]() mutable {
+      const std::byte* record = ahead_.data();
+      size_t i = 0;
+      for (; i < read && passed < count; ++i, record += stride) {
+        BindTo(record);
+        if (!Passes(record)) continue;
+        take(record);
+        ++passed;
+      }
+      tested = i;
+      found = passed;
+    };
+    // A handler has its own way to let others in.
+    const bool mayPause = read >= kMany && request_.ConditionCount > 0 && !cursor_.filterCallback_;
+    mayPause ? table_.TestCopies(cursor_, std::ref(test)) : test();
+    looked += tested;
+    place = {.RecordID = TKRVRecordID::Read(at(tested - 1) + size_)};
   }
-  if (found < count) GoToEnd();
   return found;
+}
+
+// The cursor's next records, in the way of ReadBlocks.
+size_t TKRVScan::ReadMany(std::byte* records, size_t count, auto readMore) {
+  TKRVBookmark place = cursor_.GetBookmark();
+  const size_t found = ReadBlocks(place, count, readMore, [&](const std::byte* record) {
+    std::memcpy(records, record, cursor_.FullRecordSize());
+    records += cursor_.RecordSize();
+  });
+  cursor_.SetBookmark(place);
+  return found;
+}
+
+auto TKRVScan::StorageReader() {
+  return [this](const TKRVBookmark& place, const Batch& batch) {
+    return table_.Records->ReadFollowing(Session(), place, batch);
+  };
+}
+
+size_t TKRVScan::ReadInStorage(std::byte* records, size_t count) {
+  return ReadMany(records, count, StorageReader());
+}
+
+// The next record mostly passes. If it doesn't, the others are read in blocks.
+TKRVGetResult TKRVScan::GoInStorage(TKRVBookmark& place, bool forward) {
+  for (;;) {
+    const TKRVGetResult result = table_.Records->Step(Session(), place, forward, record_.get());
+    if (result != TKRVGetResult::Ok) return result;
+    place.RecordID.Write(record_.get() + size_);
+    if (Passes(record_.get())) return result;
+    if (forward) break;
+  }
+  const size_t found = ReadBlocks(place, 1, StorageReader(), [this](const std::byte* record) {
+    std::memcpy(record_.get(), record, cursor_.FullRecordSize());
+  });
+  return found > 0 ? TKRVGetResult::Ok : TKRVGetResult::Eof;
+}
+
+// Walks along the cursor's index from `place`, and passes over the record `skipped`. Where the walk ends on the last
+// entry that it has read, the position of that is cached.
+size_t TKRVScan::ReadInOrder(TKRVBookmark& place, TKRVRecordID skipped, size_t count, bool forward,
+                             auto take) {
+  const TKRVBTreeRecordIndex& index = *plan_.InOrder.Index;
+  const TKRVIndexBound& end = forward ? plan_.InOrder.High : plan_.InOrder.Low;
+  const int64_t version = table_.Version();
+  TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+  const bool isAtEnd = place.Bof || place.Eof;
+  bool isOnPath = !isAtEnd && cache.IsAt(index.ID, version, place.RecordID);
+  cache.IndexID = -1;
+  const std::byte* const key = isAtEnd || isOnPath ? nullptr : FindKeyAt(place.RecordID);
+  if (!key && !isAtEnd && !isOnPath) return 0;
+  bool isOver = false;
+  const auto goOn = [&] {
+    if (!std::exchange(isOnPath, true)) return FindStart(place, key, forward, cache.Path);
+    return forward ? index.Tree.Next(Session(), cache.Path)
+                   : index.Tree.Prior(Session(), cache.Path);
+  };
+  const auto readMore = [&](const TKRVBookmark&, const Batch& batch) -> size_t {
+    while (!isOver && goOn()) {
+      cache.RecordID = index.RecordAt(Session(), cache.Path);
+      if (!table_.Records->ReadRecord(Session(), cache.RecordID, batch.Records))
+        throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
+      cache.RecordID.Write(batch.Records + size_);
+      if (!index.IsInside(batch.Records, end)) break;
+      if (cache.RecordID != skipped) return 1;
+    }
+    isOver = true;
+    return 0;
+  };
+  const size_t found = ReadBlocks(place, count, readMore, take);
+  if (found < count) {
+    place.Bof = !forward;
+    place.Eof = forward;
+  } else if (cache.RecordID == place.RecordID) {
+    cache.IndexID = index.ID;
+    cache.Version = version;
+  }
+  return found;
+}
+
+size_t TKRVScan::ReadInOrder(std::byte* records, size_t count, bool forward) {
+  TKRVBookmark place = cursor_.GetBookmark();
+  const std::byte* last = nullptr;
+  const TKRVRecordID here = place.Bof || place.Eof ? TKRVRecordID{-1, 0xFFFF} : place.RecordID;
+  const size_t found = ReadInOrder(place, here, count, forward, [&](const std::byte* record) {
+    std::memcpy(records, record, cursor_.FullRecordSize());
+    last = records;
+    records += cursor_.RecordSize();
+  });
+  if (last) StandOn(TKRVRecordID::Read(last + size_), last);
+  cursor_.SetBookmark(place);
+  return found;
+}
+
+// The next record mostly passes. If it doesn't, the others are read in blocks.
+TKRVGetResult TKRVScan::GoInIndex(TKRVBookmark& place, bool forward) {
+  TKRVBTreeRecordIndex& index = *plan_.InOrder.Index;
+  const int64_t version = table_.Version();
+  const bool isDistinct = cursor_.distinctKeyCount_ > 0;
+  const TKRVIndexBound& end = forward ? plan_.InOrder.High : plan_.InOrder.Low;
+  const auto next = [&](TKRVKeyPath& path) {
+    return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
+  };
+
+  // The last step has mostly ended at this record. Its position in the index is cached, which saves finding the
+  // entry.
+  TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+  TKRVKeyPath& path = cache.Path;
+  const bool isAtEnd = place.Bof || place.Eof;
+  const bool isKnown = !isAtEnd && !isDistinct && cache.IsAt(index.ID, version, place.RecordID);
+  cache.IndexID = -1;
+  const TKRVRecordID here = isAtEnd ? TKRVRecordID{-1, 0xFFFF} : place.RecordID;
+  const std::byte* const key = isAtEnd || isKnown ? nullptr : FindKeyAt(place.RecordID);
+  if (!key && !isAtEnd && !isKnown) return TKRVGetResult::NotFound;
+  const auto cachePosition = [&] {
+    cache.IndexID = index.ID;
+    cache.Version = version;
+    cache.RecordID = place.RecordID;
+  };
+  for (bool found = isKnown ? next(path) : FindStart(place, key, forward, path); found;
+       found = next(path)) {
+    ReadAt(index, path, place);
+    if (!index.IsInside(record_.get(), end)) break;
+    if (place.RecordID == here) continue;  // it has moved a little
+    if (Passes(record_.get())) {
+      if (isDistinct && !forward && !GoToFirstOfEqual(place, path)) continue;
+      cachePosition();
+      return TKRVGetResult::Ok;
+    }
+    if (isDistinct) continue;
+    cachePosition();
+    if (ReadInOrder(place, here, 1, forward, [this](const std::byte* record) {
+          std::memcpy(record_.get(), record, cursor_.FullRecordSize());
+        }) > 0)
+      return TKRVGetResult::Ok;
+    break;
+  }
+  return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+}
+
+void TKRVScan::CollectInStorage() {
+  TKRVBookmark place{.RecordID = {}, .Bof = true};
+  ReadBlocks(place, SIZE_MAX, StorageReader(), [this](const std::byte* record) {
+    Add(table_.Records->RecordIDToRecordNo(TKRVRecordID::Read(record + size_)));
+  });
 }
 
 // The numbers of all records in the plan's ranges. The records are only read when they are wanted. The numbers rise,
@@ -167,15 +345,15 @@ size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
     next =
         std::ranges::upper_bound(listed_, static_cast<uint64_t>(here), {}, &RecordNumber::prefix);
   }
-  BindTo(record_.get());
-  size_t found = 0;
-  for (; found < count && next != listed_.end(); ++next) {
-    cursor_.SetBookmark({.RecordID = ReadNumber(static_cast<int64_t>(next->prefix))});
-    if (!Passes(record_.get())) continue;
-    std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(), cursor_.FullRecordSize());
-  }
-  if (found < count) GoToEnd();
-  return found;
+  return ReadMany(records, count, [&](const TKRVBookmark&, const Batch& batch) -> size_t {
+    if (next == listed_.end()) return 0;
+    const TKRVRecordID id = RecordOf(static_cast<int64_t>(next->prefix));
+    if (!table_.Records->ReadRecord(Session(), id, batch.Records))
+      throw EKRVException(errors::RecordNotFound, "Record not found");
+    id.Write(batch.Records + size_);
+    ++next;
+    return 1;
+  });
 }
 
 // Reads keys of an index in place of records. The cursor then stands on no record.

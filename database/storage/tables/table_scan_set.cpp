@@ -48,12 +48,6 @@ void TKRVScan::Add(int64_t number) {
   set_.Numbers.SetBit(number, true);
 }
 
-void TKRVScan::CollectInStorage() {
-  TKRVBookmark place{.RecordID = {}, .Bof = true};
-  while (GoInStorage(place, true) == TKRVGetResult::Ok)
-    Add(table_.Records->RecordIDToRecordNo(place.RecordID));
-}
-
 void TKRVScan::CollectRanges() {
   for (const RecordNumber item : ListRanges()) {
     const auto number = static_cast<int64_t>(item.prefix);

@@ -48,6 +48,25 @@ class RecursiveLock {
     size_t count_ = 0;
   };
 
+  // Scope guard for a part of a use that needs nothing of what the lock protects: others may take the lock until its end.
+  // False if it isn't released: while the thread has other uses or locks around this one, whose work may not expect
+  // changes, and at the beginning of a Kept.
+  class Pause {
+   public:
+    explicit Pause(RecursiveLock& lock) : lock_(lock.IsOnlyUse() ? &lock : nullptr) {
+      if (lock_) lock_->unlock();
+    }
+    ~Pause() {
+      if (lock_) lock_->lock();
+    }
+    Pause(const Pause&) = delete;
+    Pause& operator=(const Pause&) = delete;
+    explicit operator bool() const { return lock_ != nullptr; }
+
+   private:
+    RecursiveLock* const lock_;
+  };
+
   // Why a thread waits for the lock. Writers are woken first, since most waiting threads are readers. A reader that
   // has waited for a moment counts like a writer.
   enum class Purpose : uint8_t { Read, Change };
@@ -123,7 +142,9 @@ class RecursiveLock {
   bool Spin();
   void WakeNext();
   void Unlink();
+  bool IsOnlyUse();
   void BeginKeeping();
+  bool IsKeptFor(std::chrono::microseconds time) const;
   void EndLongKeeping();
   static void TakeTogether(std::span<const Held> locks);
 

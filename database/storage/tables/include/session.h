@@ -30,7 +30,8 @@ class TKRVStream;
 // The part of a session that tables see.
 class TKRVBaseSession {
  public:
-  // "MEMORY" and "TEMP", exactly so, are the databases of the process: they have no file.
+  // "MEMORY" and "TEMP", exactly so, are the databases of the process: they have no file. With IsAlone, "TEMP" is one of
+  // this session alone, so that its tables need no lock that other threads want.
   std::string DatabaseName;
   std::string DatabaseFileName;
   bool ReadOnly = false;  // asked for; after connecting also when the file can't be written

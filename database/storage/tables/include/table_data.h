@@ -71,6 +71,12 @@ class TKRVTableData {
   bool AskHandler(TKRVCursor& cursor, const std::byte* record);
   void RequireNoHandler() const;
 
+  // Runs `test`, which tests copies of the table's records, while others may use the database. That is sound since the
+  // scan has a lock of the table that keeps everybody from changing what it reads, and holds no page. The test must not
+  // touch what the lock of the database protects, but for what takes that lock itself: large values, subqueries. Where
+  // callers of the scan hold the lock, it is kept.
+  void TestCopies(const TKRVCursor& cursor, const std::function<void()>& test);
+
   // A cursor's cached results about records are valid for one version of the table, and those about indexes for one
   // epoch. An epoch ends when an index is removed, and with a rollback.
   int32_t Epoch() const { return epoch_; }

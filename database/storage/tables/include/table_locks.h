@@ -91,14 +91,15 @@ class TKRVTableLocks {
 };
 
 // Scope guard with a table lock for one operation, during which its caller holds the lock of the database. If no
-// other session's lock can be in the way, the table lock isn't taken. Only filters may run other code, which needs a
-// lock that others see. The lock of a transaction stays until its end.
+// other session's lock can be in the way, the table lock isn't taken. Only while records are tested may others use the
+// database (TKRVTableData::TestCopies): they have to see the lock of a search. The lock of a transaction stays until its
+// end.
 class TKRVOperationLock {
  public:
   TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type,
-                    std::chrono::milliseconds limit = kLongestWait)
+                    std::chrono::milliseconds limit = kLongestWait, bool isSearch = false)
       : locks_(locks), session_(cursor.Session->LockID), type_(type) {
-    if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take(limit);
+    if (isSearch || cursor.IsFiltered() || !locks.IsFree(session_, type)) Take(limit);
   }
   ~TKRVOperationLock() {
     if (isHeld_ && type_ != TKRVTableLockType::Transaction) Release();
