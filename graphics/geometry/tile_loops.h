@@ -63,10 +63,19 @@ class TileScanner {
       sameBands_ = static_cast<int>(same);
       const auto chains = static_cast<int>(goingOn_.size() + lines_.chains.In(i).size());
       planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, chains));
-      if (planes_ == 1)
-        ReadBand<1>(i, i + same);
-      else
-        ReadBand<0>(i, i + same);
+      switch (planes_) {
+        case 1:
+          ReadBand<1>(i, i + same);
+          break;
+        case 2:
+          ReadBand<2>(i, i + same);
+          break;
+        case 3:
+          ReadBand<3>(i, i + same);
+          break;
+        default:
+          ReadBand<0>(i, i + same);
+      }
       if (!isNarrow_) continue;
       if (same > 1 && i > stacked) PaintStacked(stacked, i);
       if (same > 1)
@@ -113,7 +122,8 @@ class TileScanner {
     return next - i;
   }
 
-  // `below`: the next band that isn't the same.
+  // `below`: the next band that isn't the same. kPlanes here and below: the planes of the winding numbers, or 0 when
+  // the compiler doesn't know them.
   template <int kPlanes>
   void ReadBand(size_t band, size_t below) {
     scan_.room.repeats.clear();
@@ -272,6 +282,10 @@ class TileScanner {
     (Rows::Load(at) | bits).Store(at);
   }
 
+  template <int kPlanes>
+  int PlaneCount() const {
+    return kPlanes ? kPlanes : planes_;
+  }
   std::byte* Planes(int tile) const {
     return crossed_ + static_cast<size_t>(tile * mostPlanes_) * kTileBytes;
   }
@@ -286,7 +300,7 @@ class TileScanner {
       return;
     }
     const Rows isBack = Rows::All(turn >> 1);
-    for (int i = 0; i < planes_; ++i, at += kTileBytes) {
+    for (int i = 0; i < PlaneCount<kPlanes>(); ++i, at += kTileBytes) {
       const Rows plane = Rows::Load(at);
       (plane ^ behind).Store(at);
       behind = (plane ^ isBack) & behind;
@@ -339,7 +353,7 @@ class TileScanner {
     }
     Rows carried = none;
     inside.any = none;
-    for (int i = 0; i < planes_; ++i, plane += kTileBytes) {
+    for (int i = 0; i < PlaneCount<kPlanes>(); ++i, plane += kTileBytes) {
       Rows& carry = inside.carry[i];
       const Rows own = Rows::Load(plane), sum = own ^ carry ^ carried;
       if (kTakes) none.Store(plane);

@@ -40,14 +40,15 @@ size_t PixelRoom(size_t tiles) {
 
 }  // namespace
 
-void PutVisible(const Rect32& area, const Rect16& visible, CoverageBand band, CoverageSink& sink) {
+void PutVisible(const Rect32& area, const Rect16& visible, const CoverageBand& band,
+                CoverageSink& sink) {
   Rect32 common;
   if (!IntersectRect(area, RectCast<int32_t>(visible), common)) return;
-  if (band.bytes)
-    band.bytes +=
-        common.left - area.left + static_cast<size_t>(common.top - area.top) * band.rowBytes;
-  band.bounds = RectCast<int16_t>(common);
-  sink.PutBand(band);
+  const uint8_t* bytes = band.bytes;
+  if (bytes)
+    bytes += common.left - area.left + static_cast<size_t>(common.top - area.top) * band.rowBytes;
+  // Made from its fields: a copy would read several of them at once, and wait for their stores.
+  sink.PutBand({RectCast<int16_t>(common), bytes, band.rowBytes, band.isRectangle, band.repeats});
 }
 
 void ScanTiles(const TileScan& scan) {

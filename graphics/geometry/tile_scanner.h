@@ -107,7 +107,8 @@ void ScanStretchesAvx512(const StretchScan& scan);
 
 // Hands out what can be seen of an area of pixels, whose band has no bounds yet. Tiles may end beyond the last
 // column that a device can have.
-void PutVisible(const Rect32& area, const Rect16& visible, CoverageBand band, CoverageSink& sink);
+void PutVisible(const Rect32& area, const Rect16& visible, const CoverageBand& band,
+                CoverageSink& sink);
 
 // How many bits winding numbers need where so many lines cross a row. Since a shape is closed, they
 // are at most half of that.

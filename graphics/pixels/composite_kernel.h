@@ -79,11 +79,11 @@ class CompositeLoop {
         extremes_(Words{} + (0xFEu << plan.alphaShift)),
         alphaShift_(plan.alphaShift) {}
 
-  // Keeps a constant in one of the 32 registers that come with vectors of 512 bits: the compiler
-  // would otherwise compute a known value anew for each vector.
+  // Keeps a constant in a register, or in memory when none is left: the compiler would otherwise
+  // compute a known value anew for each vector.
   template <typename Vector>
   static Vector Held(Vector constant) {
-    if (kPixels == 16) asm("" : "+v"(constant));
+    asm("" : "+v"(constant));
     return constant;
   }
 
@@ -247,7 +247,14 @@ class CompositeLoop {
   // saves branches.
   void PaintShape(const CompositeSpan& span) const {
     EvenMix even(*this, span.alpha);
-    CompositeSpan rows = span;
+    // Field by field: a copy of the whole would wait for the stores that have just filled it.
+    CompositeSpan rows{.to = span.to,
+                       .coverage = span.coverage,
+                       .alpha = span.alpha,
+                       .count = span.count,
+                       .rows = span.rows,
+                       .toRowBytes = span.toRowBytes,
+                       .coverageRowBytes = span.coverageRowBytes};
     const auto paint = [&]<int kRows>(std::integral_constant<int, kRows>) {
       for (; rows.rows >= kRows; rows.rows -= kRows) {
         PaintShapeRows<kRows>(rows, even);
@@ -387,7 +394,7 @@ class CompositeLoop {
     else
       return Isa::template Load<kFrom>(from, part...);
   }
-  static Words Signed(Words pixels) { return pixels ^ kSigns; }
+  Words Signed(Words pixels) const { return pixels ^ signs_; }
   // The source's colour in the device's layout, with the spare byte of the pixel that it covers.
   Words Color(Words source, Words old) const {
     Words color = kFrom ? Isa::Shuffle(source, colorPlaces_) ^ added_ : added_;
@@ -424,7 +431,7 @@ class CompositeLoop {
 
   Halves DivideBy255(Halves product) const { return Isa::MulHigh(product + half_, k257_); }
   Words Multiply(Words a, Words b) const { return Words(DivideBy255(Halves(a) * Halves(b))); }
-  Words Union(Words a, Words b) const { return Multiply(a ^ 255, b ^ 255) ^ 255; }
+  Words Union(Words a, Words b) const { return Multiply(a ^ most_, b ^ most_) ^ most_; }
   // 255 part / total, rounded, in the lowest byte; 0 for 0 / 0, since what isn't a number becomes 0x80000000. A little
   // more than a half keeps rounding errors from lowering exact halves.
   static Words Share(Words part, Words total) {
@@ -459,9 +466,9 @@ class CompositeLoop {
   Words OverAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
     // Pages are mostly opaque, and new groups empty: one test finds both.
     if (Isa::IsZero((old + alphaStep_) & extremes_)) {
-      const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127, painted = Words(k != 0);
+      const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ mostSigned_, painted = Words(k != 0);
       if (Isa::IsZero(clear & painted)) return Weigh(color, old, WeightsOf(k));
-      if (!below && Isa::IsZero((clear ^ 255) & painted)) return OverNothing(color, old, k);
+      if (!below && Isa::IsZero((clear ^ most_) & painted)) return OverNothing(color, old, k);
     }
     return OverAnyAlpha(color, old, k, below, part...);
   }
@@ -472,8 +479,8 @@ class CompositeLoop {
   }
   template <typename... Part>
   Words OverAnyAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
-    const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
-    const Words alpha = Multiply(clear, k ^ 255) ^ 255;
+    const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ mostSigned_;
+    const Words alpha = Multiply(clear, k ^ most_) ^ most_;
     const Words weight = Share(k, below ? Union(Isa::Widen(below, part...), alpha) : alpha);
     return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) |
            Isa::Shuffle(alpha, newAlphaPlaces_);
@@ -482,7 +489,8 @@ class CompositeLoop {
   Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_, newAlphaPlaces_;
   Words alphaStep_,
       extremes_;  // a step leads from the alphas 255 and 0, without their sign, to 0 and 1
-  Words full_ = Held(Words{} + 0xFF00FF00);
+  Words full_ = Held(Words{} + 0xFF00FF00), signs_ = Held(Words{} + kSigns);
+  Words most_ = Held(Words{} + 255), mostSigned_ = Held(Words{} + 127);
   Halves half_ = Held(Halves{} + 128), highest_ = Held(Halves{} + 0x8000),
          k257_ = Held(Halves{} + 257);
   int alphaShift_;
