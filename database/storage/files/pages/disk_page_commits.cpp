@@ -212,8 +212,8 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
     while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
            last + 1 - first < kMostTogether)
       ++last;
-    parts.push_back({GetPagePosition(pages[first].number),
-                     GetPagePosition(pages[last].number, pages[last].size)});
+    parts.push_back({stored_.PositionOf(pages[first].number),
+                     stored_.PositionOf(pages[last].number, pages[last].size)});
   }
   return parts;
 }
@@ -230,7 +230,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
   std::array<std::byte, DatabaseHeader::kSize> header;
   std::array<std::byte, 4> counter;
-  int64_t place = GetPagePosition(header_.pageCount);
+  int64_t place = stored_.PositionOf(header_.pageCount);
   try {
     journal_.Begin(place, PageSize());
     for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
@@ -239,12 +239,12 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
     for (const int32_t pageNo : commit.removed) {
       if (std::ranges::binary_search(lentRemoved_, pageNo)) continue;
       Store(counter.data(), RandomChangeCounter());
-      journal_.Keep(GetPagePosition(pageNo, PageHeader::kCounterOffset), counter);
+      journal_.Keep(stored_.PositionOf(pageNo, PageHeader::kCounterOffset), counter);
     }
     // If the commit is taken back, its new pages look freed: they are still listed as taken, or
     // free.
     for (const TKRVPage* page : commit.changed)
-      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), MakeFreedHeader());
+      if (page->IsNew) journal_.Keep(stored_.PositionOf(page->PageNo), MakeFreedHeader());
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
@@ -258,7 +258,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   }
   parts.push_back({start_, start_ + std::ssize(header)});
   for (const int32_t pageNo : commit.removed) {
-    const int64_t position = GetPagePosition(pageNo, PageHeader::kCounterOffset);
+    const int64_t position = stored_.PositionOf(pageNo, PageHeader::kCounterOffset);
     parts.push_back({position, position + std::ssize(counter)});
   }
   try {
@@ -403,7 +403,7 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   if (memoryOnly_) throw NotInMemory();
   std::array<std::byte, 4> stored;
   ReadCommitted(stored, errors::LoadPageCounter,
-                GetPagePosition(page.PageNo, PageHeader::kCounterOffset));
+                stored_.PositionOf(page.PageNo, PageHeader::kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
   const bool isReadable = !page.IsDamaged || IsCopying(page.SessionID);
   if (isReadable && counter == PageHeader::ReadChangeCounter(page.Buffer)) return;

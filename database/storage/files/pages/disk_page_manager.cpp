@@ -63,12 +63,13 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       file_(std::move(opened.file)),
       start_(opened.start),
       nextObjectID_(opened.start + opened.nextObjectID),
-      firstPage_(nextObjectID_ + 4),
       readOnly_(opened.readOnly),
       multiUser_(opened.multiUser),
       exclusive_(opened.exclusive),
       password_(std::move(opened.password)),
       cipher_(password_.Text),
+      stored_(*file_, nextObjectID_ + 4, PageSize(),
+              opened.header.encrypted ? std::optional(password_.Text) : std::nullopt),
       mappedCommit_(multiUser_
                         ? file_->Map(start_ + DatabaseHeader::kCommitCounterOffset, kLastCommitSize)
                         : nullptr),
@@ -268,12 +269,8 @@ void TKRVDiskPageManager::TruncateFreeTail() {
   freeSpace_.FreeEmptyLists();
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
-  const int64_t end = GetPagePosition(header_.pageCount);
+  const int64_t end = stored_.PositionOf(header_.pageCount);
   if (file_->GetSize() > end) file_->SetSize(end);  // CutTail failed: this throws the reason
-}
-
-int64_t TKRVDiskPageManager::PagesInFile() const {
-  return (file_->GetSize() - firstPage_) / static_cast<int64_t>(PageSize());
 }
 
 // A header that promises pages which the file doesn't have would make it grow beyond all measure.
@@ -290,7 +287,7 @@ void TKRVDiskPageManager::ExtendFile(int64_t pages) {
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   if (count > pagesInFile) {
-    file_->SetSize(GetPagePosition(count));
+    file_->SetSize(stored_.PositionOf(count));
     newPages_ = std::min(newPages_, pagesInFile);
   }
   seenPages_ = std::max(pagesInFile, count);
@@ -316,7 +313,7 @@ bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
       (number < wasFreedHere_.size() && wasFreedHere_[number]) ||
       freeSpace_.IsFreeSpacePage(static_cast<int32_t>(pageNo)))
     return false;
-  return PageHeader::IsInUse(ReadStoredHeader(static_cast<int32_t>(pageNo)).data());
+  return PageHeader::IsInUse(stored_.ReadHeader(static_cast<int32_t>(pageNo)).data());
 }
 
 // The last page in use from `first` to `end`, or -1.
@@ -332,7 +329,7 @@ void TKRVDiskPageManager::CountPagesInUse() {
   // Mostly the file ends behind the counted pages, or has the journal of another process's commit
   // there.
   if (end <= header_.pageCount ||
-      TKRVCommitJournal::IsAt(*file_, GetPagePosition(header_.pageCount)))
+      TKRVCommitJournal::IsAt(*file_, stored_.PositionOf(header_.pageCount)))
     return;
   const int64_t last = FindLastInUse(header_.pageCount, end);
   if (last < 0) return;
@@ -347,7 +344,7 @@ void TKRVDiskPageManager::CountPagesInUse() {
 void TKRVDiskPageManager::CutTail() {
   if (header_.journal != 0 || !std::exchange(isTailToCut_, false)) return;
   try {
-    const int64_t end = GetPagePosition(header_.pageCount);
+    const int64_t end = stored_.PositionOf(header_.pageCount);
     if (file_->GetSize() > end) file_->SetSize(end);
   } catch (const EKRVException&) {
   }
@@ -360,12 +357,6 @@ void TKRVDiskPageManager::SetCopying(TKRVSessionID session, bool isCopying) {
     copying_.push_back(session);
   else if (const auto found = std::ranges::find(copying_, session); found != copying_.end())
     copying_.erase(found);
-}
-
-int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) const {
-  if (pageNo < 0)
-    throw EKRVException::CreateFmt(errors::PageNumberInvalid, "Invalid PageNo = %d", pageNo);
-  return firstPage_ + pageNo * static_cast<int64_t>(PageSize()) + static_cast<int64_t>(offset);
 }
 
 // Neighbours are read at once, with all that lies between their headers: that costs less than reading each.
@@ -382,7 +373,7 @@ void TKRVDiskPageManager::ForEachHeader(
       const std::span place = std::span(bytes).subspan(
           (from - first) * PageSize(), (to - 1 - from) * PageSize() + PageHeader::kSize);
       try {
-        ReadCommitted(place, errors::LoadPage, GetPagePosition(pages[from]));
+        ReadCommitted(place, errors::LoadPage, stored_.PositionOf(pages[from]));
         return true;
       } catch (const EKRVException&) {
         std::ranges::fill(place, std::byte{0});
@@ -432,7 +423,7 @@ void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32
     }
     while (end < pages.size() && pages[end] == pages[end - 1] + 1 && isOnlyInFile(end)) ++end;
     ReadCommitted({image, (end - first) * PageSize()}, errors::LoadPage,
-                  GetPagePosition(pages[first]));
+                  stored_.PositionOf(pages[first]));
     for (size_t i = first; i < end; ++i) CheckType(images.data() + i * PageSize(), PageType::Blobs);
   }
 }
@@ -470,7 +461,7 @@ void TKRVDiskPageManager::ReservePages() {
 // page uses, which would be written over what the transaction stores.
 void TKRVDiskPageManager::EraseFormerUse(int32_t pageNo) {
   if (soleWriter_ && pageNo >= newPages_) return;  // it has none
-  const auto header = ReadStoredHeader(pageNo), freed = MakeFreedHeader();
+  const auto header = stored_.ReadHeader(pageNo), freed = MakeFreedHeader();
   const PageType type = PageHeader::ReadType(header.data());
   if ((type == PageType::Empty && header != freed) || type == PageType::PageUses)
     WritePagePart(pageNo, 0, freed);
@@ -478,7 +469,7 @@ void TKRVDiskPageManager::EraseFormerUse(int32_t pageNo) {
 
 bool TKRVDiskPageManager::MayHaveLostPages() const {
   return header_.lastUsedPage >= 0 &&
-         TKRVDatabaseFreeSpaceManager::NamesList(ReadStoredHeader(0).data());
+         TKRVDatabaseFreeSpaceManager::NamesList(stored_.ReadHeader(0).data());
 }
 
 void TKRVDiskPageManager::FreeLostPages() {
@@ -487,7 +478,7 @@ void TKRVDiskPageManager::FreeLostPages() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
   for (const int32_t pageNo : freeSpace_.FindPages(PageUse::Taken)) {
-    if (freeSpace_.IsPageUsed(pageNo) && PageHeader::IsInUse(ReadStoredHeader(pageNo).data()))
+    if (freeSpace_.IsPageUsed(pageNo) && PageHeader::IsInUse(stored_.ReadHeader(pageNo).data()))
       freeSpace_.SetUse(pageNo, PageUse::Lasting);
     else
       freeSpace_.FreePage(pageNo);
@@ -517,7 +508,7 @@ void TKRVDiskPageManager::WriteFreed(int32_t pageNo) {
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter,
-                     GetPagePosition(pageNo, PageHeader::kCounterOffset));
+                     stored_.PositionOf(pageNo, PageHeader::kCounterOffset));
   const auto number = static_cast<size_t>(pageNo);
   if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
   wasFreedHere_[number] = true;
@@ -536,7 +527,7 @@ void TKRVDiskPageManager::ReadCommitted(std::span<std::byte> bytes, int32_t erro
 
 void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   AllocBuffer(page);
-  ReadCommitted({page.Buffer, PageSize()}, errors::LoadPage, GetPagePosition(page.PageNo));
+  ReadCommitted({page.Buffer, PageSize()}, errors::LoadPage, stored_.PositionOf(page.PageNo));
 }
 
 // A single pass through a table leaves the cache small; pages that are wanted again make it grow.
@@ -563,22 +554,9 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   // that list and count records are checked when they are used, so a copy of a damaged file can
   // make do with such a page.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
-  page.IsDamaged = !Decrypt(cipher_, page.Buffer);
+  page.IsDamaged = !stored_.Decrypt(cipher_, page.Buffer);
   if (page.IsDamaged && (!isReadable || isContent || !IsCopying(page.SessionID)))
-    FailDecrypted(page.PageNo);
-}
-
-// Decrypts a page as read from the file. False when it is damaged.
-bool TKRVDiskPageManager::Decrypt(DatabaseCipher& cipher, std::byte* page) const {
-  const PageHeader header = PageHeader::Read(page);
-  const std::span data(page + PageHeader::kSize, PageDataSize());
-  return cipher.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data) &&
-         CRC32(0, data) == header.dataCrc;
-}
-
-void TKRVDiskPageManager::FailDecrypted(int32_t pageNo) {
-  throw EKRVException::CreateFmt(errors::PageChecksumWrong,
-                                 "Decrypt page error. Check CRC failed. PageNo: %d", pageNo);
+    TKRVStoredPages::FailDecrypted(page.PageNo);
 }
 
 void TKRVDiskPageManager::CountChange(TKRVPage& page) {
@@ -649,14 +627,14 @@ void TKRVDiskPageManager::WritePages(std::span<const int32_t> pages,
       const std::span<const std::byte> data = dataOf(end).subspan(header.size());
       neighbours_.insert(neighbours_.end(), data.begin(), data.end());
     }
-    file_->WriteBuffer(neighbours_, errors::SavePageCounter, GetPagePosition(pages[first]));
+    file_->WriteBuffer(neighbours_, errors::SavePageCounter, stored_.PositionOf(pages[first]));
   }
 }
 
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
   if (!page.Buffer) {
     if (page.ChangedEnd > 0)
-      file_->WriteBuffer(MakeValueHeader(), errors::SavePage, GetPagePosition(page.PageNo));
+      file_->WriteBuffer(MakeValueHeader(), errors::SavePage, stored_.PositionOf(page.PageNo));
     return;
   }
   CountChange(page);
@@ -670,7 +648,7 @@ void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
     header.Write(stored.data());
     image = stored;
   }
-  file_->WriteBuffer(image, errors::EncryptionFailed, GetPagePosition(page.PageNo));
+  file_->WriteBuffer(image, errors::EncryptionFailed, stored_.PositionOf(page.PageNo));
 }
 
 void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {
@@ -682,7 +660,7 @@ void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {
 void TKRVDiskPageManager::WriteMapPage(TKRVPage& page) {
   CountChange(page);
   file_->WriteBuffer({page.Buffer, PageSize()}, errors::EncryptionFailed,
-                     GetPagePosition(page.PageNo));
+                     stored_.PositionOf(page.PageNo));
 }
 
 void TKRVDiskPageManager::ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer) {
@@ -690,7 +668,7 @@ void TKRVDiskPageManager::ReadPagePart(int32_t pageNo, size_t offset, std::span<
     throw EKRVException::CreateFmt(errors::PageReadOffsetInvalid,
                                    "Error - invalid page offset = %d, page size = %d",
                                    offset + buffer.size(), PageSize());
-  ReadCommitted(buffer, errors::LoadPage, GetPagePosition(pageNo, offset));
+  ReadCommitted(buffer, errors::LoadPage, stored_.PositionOf(pageNo, offset));
 }
 
 void TKRVDiskPageManager::WritePagePart(int32_t pageNo, size_t offset,
@@ -699,21 +677,21 @@ void TKRVDiskPageManager::WritePagePart(int32_t pageNo, size_t offset,
     throw EKRVException::CreateFmt(errors::PageWriteOffsetInvalid,
                                    "Error - invalid page offset = %d, page size = %d",
                                    offset + data.size(), PageSize());
-  file_->WriteBuffer(data, errors::SavePage, GetPagePosition(pageNo, offset));
+  file_->WriteBuffer(data, errors::SavePage, stored_.PositionOf(pageNo, offset));
 }
 
 bool TKRVDiskPageManager::LockPageByte(int32_t pageNo, size_t offset, size_t count) {
-  return file_->LockByte(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+  return file_->LockByte(stored_.PositionOf(pageNo, offset), static_cast<int64_t>(count));
 }
 bool TKRVDiskPageManager::UnlockPageByte(int32_t pageNo, size_t offset, size_t count) {
-  return file_->UnlockByte(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+  return file_->UnlockByte(stored_.PositionOf(pageNo, offset), static_cast<int64_t>(count));
 }
 bool TKRVDiskPageManager::IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count) {
-  return file_->IsLockedElsewhere(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+  return file_->IsLockedElsewhere(stored_.PositionOf(pageNo, offset), static_cast<int64_t>(count));
 }
 std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pageNo, size_t offset,
                                                                       size_t count) {
-  const int64_t page = GetPagePosition(pageNo);
+  const int64_t page = stored_.PositionOf(pageNo);
   std::vector<size_t> bytes;
   for (const auto& [start, end] :
        file_->FindLocksElsewhere(page + static_cast<int64_t>(offset), static_cast<int64_t>(count)))

@@ -11,18 +11,18 @@
 #include <utility>
 #include <vector>
 
-#include "disk_page_manager.h"
 #include "krv_exception.h"
 #include "lent_page_locks.h"
+#include "stored_pages.h"
 
 namespace krv {
 
 struct TKRVLentPages::State {
   using Unsaved = std::unordered_multimap<int32_t, SavedLoan*>;
 
-  TKRVDiskPageManager& pages;      // as long as something isn't saved
+  const TKRVStoredPages& pages;    // as long as something isn't saved
   TKRVLentPageLocks* const locks;  // likewise
-  const size_t pageSize, headerSize;
+  const size_t pageSize;
   std::mutex lock = {};
   Unsaved unsaved = {};  // by their first page
 
@@ -57,7 +57,7 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
       else
         saved_ ? file_->Read(*saved_ + offset, images) : ReadPages(first, images);
       for (size_t at = 0; at < images.size(); at += state_->pageSize)
-        take(images.subspan(at, state_->pageSize).subspan(state_->headerSize));
+        take(images.subspan(at, state_->pageSize).subspan(PageHeader::kSize));
     });
     if (!saved_ && inMemory_.empty()) RequireUnchanged();
   }
@@ -102,12 +102,12 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   // All pages of a value are given up before any of them is reused, so it is enough to check the
   // first one.
   void RequireUnchanged() const {
-    if (changeCounter_) state_->pages.RequireLentPage(FirstPage(), *changeCounter_);
+    if (changeCounter_) state_->pages.RequireValue(FirstPage(), *changeCounter_);
   }
 
   void ReadPages(int32_t first, std::span<std::byte> images) const {
     try {
-      state_->pages.ReadLentPages(first, images);
+      state_->pages.ReadValue(first, images);
     } catch (const EKRVException&) {
       RequireUnchanged();  // its message says more
       throw;
@@ -147,8 +147,8 @@ void TKRVLentPages::State::End(Unsaved::iterator loan) {
   locks->Unlock(ended->Locked());
 }
 
-TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks)
-    : state_(new State{pages, locks, pages.PageSize(), pages.PageHeaderSize()}) {}
+TKRVLentPages::TKRVLentPages(const TKRVStoredPages& pages, TKRVLentPageLocks* locks)
+    : state_(new State{pages, locks, pages.PageSize}) {}
 
 std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
     std::span<const int32_t> pages, std::span<const int32_t> listPages,

@@ -159,6 +159,11 @@ class TKRVPageManager {
   };
   RoomSearch& GetRoomSearch(int32_t root) { return roomSearches_[root]; }
 
+  static void CheckType(const std::byte* header, PageType wanted) {
+    const PageType found = PageHeader::ReadType(header);
+    if (found != wanted && wanted != PageType::Any) FailType(wanted, found);
+  }
+
   // How many committed pages stay in memory.
   size_t MaxCachedPages() const { return maxCachedPages_; }
   void SetMaxCachedPages(size_t count) { maxCachedPages_ = count; }
@@ -166,10 +171,6 @@ class TKRVPageManager {
  protected:
   TKRVPageManager(size_t pageSize, size_t headerSize);
 
-  static void CheckType(const std::byte* header, PageType wanted) {
-    const PageType found = PageHeader::ReadType(header);
-    if (found != wanted && wanted != PageType::Any) FailType(wanted, found);
-  }
   [[noreturn]] static void FailType(PageType wanted, PageType found);
 
   // If false, the storage has the latest version of the page, if any.

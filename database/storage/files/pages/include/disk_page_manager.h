@@ -29,6 +29,7 @@
 #include "page_manager.h"
 #include "release_notices.h"
 #include "reserved_pages.h"
+#include "stored_pages.h"
 
 namespace krv {
 
@@ -134,21 +135,13 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // damaged, or the value, which begins with `firstPage`, has yet to be committed, and may be rolled back.
   TKRVLentPages* Lender(TKRVSessionID session, int32_t firstPage);
 
-  // For the lender, from any thread: reads whole neighbouring pages, beginning with `first`.
-  void ReadLentPages(int32_t first, std::span<std::byte> images) const;
-  // The change counter of a page that belongs to a value; nothing for any other page.
-  std::optional<int32_t> FindValueCounter(int32_t pageNo) const noexcept;
-  // Throws (BlobUnreadable) unless the page still has the content of the value that had this change
-  // counter. The value itself may have been deleted.
-  void RequireLentPage(int32_t pageNo, int32_t changeCounter) const;
-
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
   // memory. Of a page that can't be read, the header has only zeros.
   void ForEachHeader(TKRVSessionID session, std::span<const int32_t> pages,
                      const std::function<void(int32_t pageNo, const std::byte* header)>& visit);
 
   int32_t GetPageCount() override;
-  int64_t PagesInFile() const;  // also those behind the ones that the header counts
+  int64_t PagesInFile() const { return stored_.Count(); }
   void RemovePage(TKRVSessionID session, int32_t pageNo) override;
   void ApplyChanges(TKRVSessionID session) override;
   // Flushes each step of the next commit to the disk before the next step begins, so that it can be
@@ -223,7 +216,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool GivesWayToCommit();
   void RequirePlace();
 
-  int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
   void WriteFreeSpace();
   void LimitPageCount();
@@ -231,8 +223,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReturnReservedPages();
   void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
   void ReadPlainPage(TKRVPage& page);
-  bool Decrypt(DatabaseCipher& cipher, std::byte* page) const;
-  [[noreturn]] static void FailDecrypted(int32_t pageNo);
   static std::array<std::byte, PageHeader::kSize> MakeValueHeader();
   static std::array<std::byte, PageHeader::kSize> MakeFreedHeader();
   void WritePages(std::span<const int32_t> pages,
@@ -250,7 +240,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int64_t FindLastInUse(int64_t first, int64_t end) const;
   void CutTail();
 
-  std::array<std::byte, PageHeader::kSize> ReadStoredHeader(int32_t pageNo) const;
   void WriteFreed(int32_t pageNo);
   void EraseFormerUse(int32_t pageNo);
   void NoteLentPages(TKRVSessionID session);
@@ -267,7 +256,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
   const int64_t start_;  // of the database in the file
-  const int64_t nextObjectID_, firstPage_;
+  const int64_t nextObjectID_;
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
@@ -277,6 +266,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
+  const TKRVStoredPages stored_;
   // The last commit in the header, mapped: in a shared file, it is checked with each record that is
   // read.
   const std::unique_ptr<platform::FileMapping> mappedCommit_;
@@ -303,7 +293,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   TKRVReservedPages reserved_;
 
   TKRVLentPageLocks lentPageLocks_{*file_};
-  TKRVLentPages lentPages_{*this, multiUser_ || readOnly_ ? &lentPageLocks_ : nullptr};
+  TKRVLentPages lentPages_{stored_, multiUser_ || readOnly_ ? &lentPageLocks_ : nullptr};
   std::vector<int32_t>
       lentRemoved_;  // pages that the commit of a session gives up while they are lent
   std::chrono::steady_clock::time_point lookedForGivenUp_;

@@ -21,13 +21,13 @@
 
 namespace krv {
 
-class TKRVDiskPageManager;
 class TKRVLentPageLocks;
+class TKRVStoredPages;
 
 class TKRVLentPages {
  public:
   // `locks` unless this program writes the file alone.
-  TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks);
+  TKRVLentPages(const TKRVStoredPages& pages, TKRVLentPageLocks* locks);
   ~TKRVLentPages() { SaveAll(); }
   TKRVLentPages(const TKRVLentPages&) = delete;
 
