@@ -362,13 +362,13 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, TKR
                   database.Pages().AreOthersKeptOut())) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
-    if (isNeeded_ && !pages.LockTableList(use == Changing))
+    if (isNeeded_ && !database.tableList_->Lock(use == Changing))
       throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();
       database.tableList_->Refresh();
     } catch (...) {
-      if (isNeeded_) pages.UnlockTableList();
+      if (isNeeded_) database.tableList_->Unlock();
       throw;
     }
   }
@@ -376,7 +376,7 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, TKR
 }
 
 TKRVDiskDatabaseData::TablesLock::~TablesLock() {
-  if (isNeeded_ && --database_.tablesLocks_ == 0) database_.pages_->UnlockTableList();
+  if (isNeeded_ && --database_.tablesLocks_ == 0) database_.tableList_->Unlock();
 }
 
 void TKRVDiskDatabaseData::TablesLock::Commit() const {

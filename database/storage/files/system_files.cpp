@@ -156,6 +156,29 @@ void TKRVTableListFile::Load() {
   loadedAt_ = manager_.CommitsOfOthers();
 }
 
+bool TKRVTableListFile::Lock(bool toChange) {
+  TKRVDatabaseFile& file = manager_.File();
+  const int64_t lock = manager_.StartInFile() + DatabaseLayout::kAllTablesLock;
+  const int64_t request = manager_.StartInFile() + DatabaseLayout::kAllTablesRequest;
+  const auto tryLock = [&] {
+    if (toChange ? file.LockByte(lock)
+                 : !file.IsLockedElsewhere(request, 1) && file.LockShared(lock, 1))
+      return true;
+    manager_.ReleaseNotices().Expect(DatabaseLayout::kAllTablesLock);
+    return false;
+  };
+  if (tryLock()) return true;
+  const bool isTold = toChange && file.LockByte(request);
+  const bool isLocked = RetryWithSleep(kLongestWait, tryLock);
+  if (isTold) file.UnlockByte(request);
+  return isLocked;
+}
+
+void TKRVTableListFile::Unlock() {
+  manager_.File().UnlockByte(manager_.StartInFile() + DatabaseLayout::kAllTablesLock);
+  manager_.ReleaseNotices().Send(DatabaseLayout::kAllTablesLock);
+}
+
 void TKRVTableListFile::Refresh() {
   if (loadedAt_ != manager_.CommitsOfOthers()) Load();
 }

@@ -79,6 +79,12 @@ class TKRVTableListFile {
       : manager_(manager), file_(manager, PageType::TableList, startPage) {}
 
   int32_t CreateFile() { return file_.CreateFile(kSystemSession); }
+
+  // Processes that read the list or open tables share its lock. One that changes the list takes it exclusively, and goes
+  // before newcomers. False when the wait took too long.
+  bool Lock(bool toChange);
+  void Unlock();
+
   void Load();
   void Refresh();  // loads it, unless nobody else has committed since the last time
   size_t Save();   // returns how many pages change

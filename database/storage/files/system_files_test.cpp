@@ -1,6 +1,7 @@
 #include "system_files.h"
 
 #include "little_endian.h"
+#include "retry.h"
 #include "test_files.h"
 
 namespace krv {
@@ -66,6 +67,34 @@ TEST_F(SystemFiles, ListsTablesByNameInAnyCase) {
   EXPECT_EQ(ErrorOf([&] { tables.GetTableInfo("table8"); }), 30396);
   EXPECT_EQ(ErrorOf([&] { tables.DeleteTable("table8"); }), 30405);
   EXPECT_EQ(ErrorOf([&] { tables.RenameTable("table8", "x"); }), 30397);
+}
+
+// Otherwise, many processes that open tables would keep one that creates a table waiting for ever.
+TEST_F(SystemFiles, WhoChangesTheListOfTablesComesBeforeNewReaders) {
+  manager->ApplyChanges(kSystemSession);
+  manager.reset();
+  struct Process {
+    std::unique_ptr<TKRVDiskPageManager> manager;
+    TKRVTableListFile tables{*manager};
+  };
+  Process reader{Open(true)}, other{Open(true)}, newcomer{Open(true)}, changer{Open(true)};
+  ASSERT_TRUE(reader.tables.Lock(false));
+  ASSERT_TRUE(other.tables.Lock(false)) << "they read together";
+  other.tables.Unlock();
+
+  struct HasToWait {};
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+    const auto wait = std::exchange(SleepBetweenTries, [](auto) { throw HasToWait(); });
+    EXPECT_THROW(newcomer.tables.Lock(false), HasToWait);
+    SleepBetweenTries = wait;
+    reader.tables.Unlock();
+  });
+  EXPECT_TRUE(changer.tables.Lock(true));
+  SleepBetweenTries = [](auto) { throw HasToWait(); };
+  EXPECT_THROW(newcomer.tables.Lock(false), HasToWait);
+  changer.tables.Unlock();
+  EXPECT_TRUE(newcomer.tables.Lock(false));
+  SleepBetweenTries = sleep;
 }
 
 }  // namespace

@@ -700,28 +700,6 @@ std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pa
   return bytes;
 }
 
-bool TKRVDiskPageManager::LockTableList(bool toChange) {
-  const int64_t lock = start_ + DatabaseLayout::kAllTablesLock;
-  const int64_t request = start_ + DatabaseLayout::kAllTablesRequest;
-  const auto tryLock = [&] {
-    if (toChange ? file_->LockByte(lock)
-                 : !file_->IsLockedElsewhere(request, 1) && file_->LockShared(lock, 1))
-      return true;
-    releaseNotices_.Expect(DatabaseLayout::kAllTablesLock);
-    return false;
-  };
-  if (tryLock()) return true;
-  const bool isTold = toChange && file_->LockByte(request);
-  const bool isLocked = RetryWithSleep(kLongestWait, tryLock);
-  if (isTold) file_->UnlockByte(request);
-  return isLocked;
-}
-
-void TKRVDiskPageManager::UnlockTableList() {
-  file_->UnlockByte(start_ + DatabaseLayout::kAllTablesLock);
-  releaseNotices_.Send(DatabaseLayout::kAllTablesLock);
-}
-
 // Object IDs
 
 int32_t TKRVDiskPageManager::GetNextObjectID(int32_t known) {

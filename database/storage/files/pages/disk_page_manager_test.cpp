@@ -70,32 +70,6 @@ TEST(DatabaseFile, ALockThatFailsIsNotHeld) {
   EXPECT_TRUE(other.HasLocks());
 }
 
-// Otherwise, many processes that open tables would keep one that creates a table waiting for ever.
-TEST(DiskPageManager, WhoChangesTheListOfTablesComesBeforeNewReaders) {
-  const TestFile file;
-  CreateWithPages(file, "a");
-  const Manager reader = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true}),
-                newcomer = Open(file, {.multiUser = true}),
-                changer = Open(file, {.multiUser = true});
-  ASSERT_TRUE(reader->LockTableList(false));
-  ASSERT_TRUE(other->LockTableList(false)) << "they read together";
-  other->UnlockTableList();
-
-  struct HasToWait {};
-  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
-    const auto wait = std::exchange(SleepBetweenTries, [](auto) { throw HasToWait(); });
-    EXPECT_THROW(newcomer->LockTableList(false), HasToWait);
-    SleepBetweenTries = wait;
-    reader->UnlockTableList();
-  });
-  EXPECT_TRUE(changer->LockTableList(true));
-  SleepBetweenTries = [](auto) { throw HasToWait(); };
-  EXPECT_THROW(newcomer->LockTableList(false), HasToWait);
-  changer->UnlockTableList();
-  EXPECT_TRUE(newcomer->LockTableList(false));
-  SleepBetweenTries = sleep;
-}
-
 // Without file locks, processes can't be kept apart, but the threads of one can.
 TEST(DatabaseFile, LocksBytesAgainstItselfWhereTheFileSystemHasNoLocks) {
   const TestFile name;

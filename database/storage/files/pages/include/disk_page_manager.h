@@ -184,11 +184,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVReleaseNotices& ReleaseNotices() { return releaseNotices_; }
 
-  // The lock of the list of tables. Processes that read the list or open tables share it. One that changes the list
-  // takes it exclusively, and goes before newcomers. False when the wait took too long.
-  bool LockTableList(bool toChange);
-  void UnlockTableList();
-
  protected:
   void InternalAddPage(TKRVPage& page) override;
   void InternalRemovePage(int32_t pageNo) override;
