@@ -7,16 +7,18 @@
 #include <initializer_list>
 #include <span>
 
+#include "ignoring_case.h"
+
 namespace kerjet {
 namespace {
 
+using platform::LowerCase;
 using std::string_view;
 
 constexpr size_t kLongestName = 127;
 
 bool IsUpper(char c) { return c >= 'A' && c <= 'Z'; }
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-char ToLower(char c) { return IsUpper(c) ? static_cast<char>(c - 'A' + 'a') : c; }
 
 // Whether `list`, whose words are separated by blanks, contains `word`.
 bool IsListed(string_view word, string_view list) {
@@ -222,7 +224,7 @@ string_view ExpandStyleAbbreviation(string_view token) {
   };
   // clang-format on
   for (const auto& [letters, word] : kAbbreviations)
-    if (std::ranges::equal(token, letters, {}, ToLower)) return word;
+    if (platform::EqualIgnoringCase(token, letters)) return word;
   if (token.starts_with("Expert")) return "Exp";
   if (token.starts_with("PScript")) return "PostScript";
   if (token.starts_with("Alternate")) return "Alt";
@@ -302,7 +304,7 @@ void DeriveFamilyAndStyle(const StatedNames& names, String& family, String& styl
 StyleClasses ClassifyStyleName(string_view style) {
   String text;
   for (char c : style)
-    if (c != ' ' && text.size() < kLongestName) text += ToLower(c);
+    if (c != ' ' && text.size() < kLongestName) text += LowerCase(c);
 
   // A word must stand before the words that it contains: "semibold" before "bold".
   StyleClasses classes;
@@ -335,7 +337,7 @@ std::optional<StyleClasses> ReadStyleWords(string_view text) {
   for (string_view rest = style; !(rest = SkipAny(rest, kSeparators)).empty();) {
     const string_view word = rest.substr(0, rest.find_first_of(kSeparators));
     String lower;
-    for (char c : word) lower += ToLower(c);
+    for (char c : word) lower += LowerCase(c);
     if (!IsListed(lower, kWords)) return std::nullopt;
     rest.remove_prefix(word.size());
   }

@@ -45,8 +45,4 @@ std::optional<int32_t> CodePageOfCMap(std::string_view name);
 // the CMap's collection lacks; else null.
 const char* SystemCharacterSetOfCMap(std::string_view name);
 
-// In Unicode2 the user-defined Shift-JIS codes lie this much lower.
-constexpr unsigned kUserCodeShift = 0x1000;
-constexpr bool IsShiftedUserCode(char16_t value) { return value >> 12 == 0xE; }
-
 }  // namespace kerjet

@@ -13,6 +13,7 @@
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "code_page_cutter.h"
+#include "code_pages.h"
 #include "font_queries.h"
 #include "glyph_coder.h"
 #include "recoder.h"

@@ -8,6 +8,7 @@
 #include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
+#include "code_pages.h"
 #include "font_decoder.h"
 #include "font_queries.h"
 #include "recoder.h"

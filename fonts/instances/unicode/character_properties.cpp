@@ -89,8 +89,8 @@ UnicodePropertyTable::UnicodePropertyTable() {
   for (unsigned high = 0xD8; high <= 0xF8; ++high) {
     categories_.Set(Code::OneByte(high), high < 0xE0 ? Surrogate : PrivateUse);
   }
-  // The hints count only in a complete data folder, although the engine needs nothing from the two
-  // files in between.
+  // The corporate hints are read only from a complete data folder: one that also has these two files, which the
+  // engine doesn't read.
   if (ReadCategories() && UniDataFileExists("CompositionExclusions.txt") &&
       UniDataFileExists("EastAsianWidth.txt")) {
     ReadCorporateHints();

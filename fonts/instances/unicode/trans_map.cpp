@@ -5,7 +5,6 @@
 namespace kerjet {
 namespace {
 
-constexpr unsigned kUnicode2UserShift = 0x1000;
 constexpr char16_t kFirstPrivateUse = 0xE000;
 
 }  // namespace
@@ -57,7 +56,7 @@ Units TransMap::ToUnicode(Code code, bool allowSequences, UnitBuffer& buffer) co
     buffer[0] = unit;
     return Units(buffer.data(), 1);
   };
-  const unsigned shiftJIS = code.Value() + (isUnicode2_ ? kUnicode2UserShift : 0);
+  const unsigned shiftJIS = code.Value() + (isUnicode2_ ? kUserCodeShift : 0);
   if (shiftJIS <= lastUserCode_ && IsShiftJISUserCode(shiftJIS)) {
     return one(ShiftJISUserCodeToUnicode(shiftJIS));
   }
@@ -75,7 +74,7 @@ TransMap::Match TransMap::FromUnicode(CodeBytes text, ByteOrder order, bool allo
   const char16_t first = UnitAt(text, 0, order);
   if (lastUserCode_ && first >= kFirstPrivateUse &&
       first <= ShiftJISUserCodeToUnicode(lastUserCode_)) {
-    return {toCode(UnicodeToShiftJISUserCode(first) - (isUnicode2_ ? kUnicode2UserShift : 0))};
+    return {toCode(UnicodeToShiftJISUserCode(first) - (isUnicode2_ ? kUserCodeShift : 0))};
   }
 
   Match longest;

@@ -25,8 +25,18 @@ void Put(T* place, std::type_identity_t<T> value) {
 }
 
 RasterMode ModeOfKind(int32_t kind) {
-  if (kind < KJMapsBiLevel || kind > KJMapsGreyFineHints) throw StatusError(Status::Refused);
-  return kind == KJMapsGreyFineHints ? RasterMode::GreyFineHints : RasterMode{kind};
+  switch (kind) {
+    case KJMapsBiLevel:
+      return RasterMode::BiLevel;
+    case KJMapsGrey:
+      return RasterMode::Grey;
+    case KJMapsColor:
+      return RasterMode::Color;
+    case KJMapsGreyFineHints:
+      return RasterMode::GreyFineHints;
+    default:
+      throw StatusError(Status::Refused);
+  }
 }
 
 KJStatus LocateGlyphs(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count, const KJMatrix* matrix,

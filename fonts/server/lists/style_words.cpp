@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ignoring_case.h"
+
 namespace kerjet {
 namespace {
 
@@ -23,15 +25,13 @@ constexpr StyleWord kStyleWords[] = {
     {"Condensed", "schmal étroit"}};
 // clang-format on
 
-char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
 bool IsSeparator(char c) { return c == ' ' || c == '-' || c == ','; }
 
 bool EndsWithWord(std::string_view text, std::string_view word) {
   if (text.size() < word.size()) return false;
   const size_t start = text.size() - word.size();
-  const auto isSame = [](char a, char b) { return ToLower(a) == ToLower(b); };
-  return std::ranges::equal(text.substr(start), word, isSame) &&
+  return platform::EqualIgnoringCase(text.substr(start), word) &&
          (start == 0 || IsSeparator(text[start - 1]) ||
           (IsSmall(text[start - 1]) && !IsSmall(text[start])));
 }

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "ignoring_case.h"
 #include "kerjet.h"
 
 namespace kerjet {
 namespace {
+
+using platform::LowerCase;
 
 // clang-format off
 struct ScriptWords {
@@ -101,7 +104,6 @@ constexpr Block kBlocks[] = {{KJScriptArmenian, "\u0530", "\u0590"},
                              {KJScriptSimplifiedChinese, "\u4E00", "\uA000"},
                              {KJScriptKorean, "\uAC00", "\uD7A4"}};
 
-char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
 bool IsBlank(char c) { return c == ' ' || c == '-' || c == ','; }
 
@@ -113,7 +115,7 @@ bool EndsWord(std::string_view name, size_t end) {
 // Whether whole words of the name are spelt with these plain letters.
 bool HasWords(std::string_view name, std::string_view letters) {
   for (size_t start = 0; start < name.size(); ++start) {
-    if (ToLower(name[start]) == letters.front() && BeginsWord(name, start) &&
+    if (LowerCase(name[start]) == letters.front() && BeginsWord(name, start) &&
         LengthOfFirstWords(name.substr(start), letters) > 0)
       return true;
   }
@@ -145,14 +147,14 @@ String PlainLetters(std::string_view name) {
 
 void AppendPlainLetters(String& letters, std::string_view name) {
   for (char c : name) {
-    if (!IsBlank(c)) letters += ToLower(c);
+    if (!IsBlank(c)) letters += LowerCase(c);
   }
 }
 
 bool IsSpeltWith(std::string_view name, std::string_view letters) {
   for (char c : name) {
     if (IsBlank(c)) continue;
-    if (letters.empty() || letters.front() != ToLower(c)) return false;
+    if (letters.empty() || letters.front() != LowerCase(c)) return false;
     letters.remove_prefix(1);
   }
   return letters.empty();
@@ -160,14 +162,14 @@ bool IsSpeltWith(std::string_view name, std::string_view letters) {
 
 bool BeginsWord(std::string_view name, size_t at) {
   if (IsBlank(name[at])) return false;
-  return at == 0 || !IsSmall(name[at]) || !IsSmall(ToLower(name[at - 1]));
+  return at == 0 || !IsSmall(name[at]) || !IsSmall(LowerCase(name[at - 1]));
 }
 
 size_t LengthOfFirstWords(std::string_view name, std::string_view letters) {
   size_t at = 0, matched = 0;
   for (; at < name.size() && matched < letters.size(); ++at) {
     if (IsBlank(name[at])) continue;
-    if (ToLower(name[at]) != letters[matched]) return 0;
+    if (LowerCase(name[at]) != letters[matched]) return 0;
     ++matched;
   }
   return matched == letters.size() && EndsWord(name, at) ? at : 0;

@@ -149,6 +149,9 @@ constexpr bool IsShiftJISUserCode(unsigned code) {
   const unsigned trail = code & 0xFF;
   return code >= 0xF040 && code <= 0xFCFC && trail >= 0x40 && trail <= 0xFC && trail != 0x7F;
 }
+// In the encoding Unicode2, user-defined Shift-JIS codes are lower by this: 0xF040 is 0xE040 there.
+constexpr unsigned kUserCodeShift = 0x1000;
+constexpr bool IsShiftedUserCode(char16_t value) { return value >> 12 == 0xE; }
 constexpr unsigned kShiftJISCodesPerRow = 188;
 constexpr uint16_t ShiftJISUserCodeToUnicode(unsigned code) {
   const unsigned trail = code & 0xFF;
