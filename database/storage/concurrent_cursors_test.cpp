@@ -390,7 +390,9 @@ TEST_P(CursorTest, LetsThreadsSearchBetweenTheChangesOfAnother) {
           }
           ASSERT_EQ(found, expected);
           ASSERT_EQ(seen.Find("age", {std::to_string(age)}), !expected.empty());
-          if (!expected.empty()) ASSERT_EQ(seen.Get(0), std::to_string(expected[0]));
+          if (!expected.empty()) {
+            ASSERT_EQ(seen.Get(0), std::to_string(expected[0]));
+          }
           seen.UnlockTable(TKRVTableLockType::Read);
           seen.SetSQLFilterExpression(nullptr);
         }

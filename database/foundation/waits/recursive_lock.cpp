@@ -151,4 +151,12 @@ bool RecursiveLock::IsOnlyUse() {
   return true;
 }
 
+bool RecursiveLock::GiveWay() {
+  constexpr std::chrono::microseconds kTimeToWakeUp{50};
+  if (sleepers_ == 0) return false;
+  const Pause pause(*this);
+  if (pause) std::this_thread::sleep_for(kTimeToWakeUp);
+  return static_cast<bool>(pause);
+}
+
 }  // namespace krv

@@ -142,6 +142,11 @@ void TKRVTableData::TestCopies(const TKRVCursor& cursor, const std::function<voi
     ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
 }
 
+void TKRVTableData::LetOthersIn(const TKRVCursor& cursor) {
+  if (Database.Lock().GiveWay() && Database.HasOtherWriters())
+    ReadMostUpdated(cursor.Session->SessionID);
+}
+
 void TKRVTableData::RequireNoHandler() const {
   if (std::ranges::find(handlers_, ThisThread()) == handlers_.end()) return;
   throw EKRVException::CreateFmt(errors::ChangeWhileFiltering,

@@ -16,10 +16,9 @@
 #include "bits_array.h"
 #include "cursor.h"
 #include "scan_plan.h"
+#include "table_data.h"
 
 namespace krv {
-
-class TKRVTableData;
 
 class TKRVScan {
  public:
@@ -96,6 +95,13 @@ class TKRVScan {
     return !cursor_.filterCallback_ || AskHandler(record);
   }
   bool IsInRange(const std::byte* record) const;
+  // Call this in loops over records that may take long, while they hold no page.
+  void LetOthersIn(size_t records = 1) {
+    constexpr size_t kMany = 1024;
+    if ((looked_ += records) < kMany) return;
+    looked_ = 0;
+    if (request_.ConditionCount > 0) table_.LetOthersIn(cursor_);
+  }
   bool AskHandler(const std::byte* record);
 
   // Steps
@@ -166,6 +172,7 @@ class TKRVScan {
   OwnedRecord here_;    // the one on which the cursor stands, likewise
 
   RecordSet set_;
+  size_t looked_ = 0;  // records since others could use the database
 
   // The state of batches.
   std::vector<std::byte> ahead_;      // records that are yet to be tested

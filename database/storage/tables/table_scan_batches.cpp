@@ -123,15 +123,19 @@ size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, au
   constexpr size_t kBlockBytes = 1 << 16, kFewest = 64, kMost = 1024;
   constexpr size_t kMany = 16;  // enough for others to take the lock meanwhile
   const size_t stride = cursor_.RecordSize();
-  const size_t most = std::clamp(kBlockBytes / stride, kFewest, kMost);
+  // A filter's handler may use the cursor.
+  const size_t most =
+      cursor_.filterCallback_ ? 1 : std::clamp(kBlockBytes / stride, kFewest, kMost);
   size_t found = 0, looked = 0;
   std::exception_ptr failure;
   while (found < count) {
     if (failure) std::rethrow_exception(failure);
     // As many as are probably needed, judged by those before.
-    const size_t wanted = std::clamp<size_t>((count - found) * (looked + 1) / (found + 1), 1, most);
-    ahead_.resize(std::max(ahead_.size(), wanted * stride));
-    const auto at = [&](size_t i) { return ahead_.data() + i * stride; };
+    const size_t missing = std::min(count - found, most);
+    const size_t wanted = std::clamp<size_t>(missing * (looked + 1) / (found + 1), 1, most);
+    if (wanted > 1) ahead_.resize(std::max(ahead_.size(), wanted * stride));
+    std::byte* const block = wanted > 1 ? ahead_.data() : record_.get();
+    const auto at = [&](size_t i) { return block + i * stride; };
     size_t read = 0, tested = 0;
     try {
       for (TKRVBookmark last = place; read < wanted;) {
@@ -150,7 +154,7 @@ size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, au
       break;
     }
     auto test = [&, passed = found]() mutable {
-      const std::byte* record = ahead_.data();
+      const std::byte* record = block;
       size_t i = 0;
       for (; i < read && passed < count; ++i, record += stride) {
         BindTo(record);
@@ -161,8 +165,7 @@ size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, au
       tested = i;
       found = passed;
     };
-    // A handler has its own way to let others in.
-    const bool mayPause = read >= kMany && request_.ConditionCount > 0 && !cursor_.filterCallback_;
+    const bool mayPause = read >= kMany && request_.ConditionCount > 0;
     mayPause ? table_.TestCopies(cursor_, std::ref(test)) : test();
     looked += tested;
     place = {.RecordID = TKRVRecordID::Read(at(tested - 1) + size_)};
@@ -201,7 +204,7 @@ TKRVGetResult TKRVScan::GoInStorage(TKRVBookmark& place, bool forward) {
     if (forward) break;
   }
   const size_t found = ReadBlocks(place, 1, StorageReader(), [this](const std::byte* record) {
-    std::memcpy(record_.get(), record, cursor_.FullRecordSize());
+    std::memmove(record_.get(), record, cursor_.FullRecordSize());
   });
   return found > 0 ? TKRVGetResult::Ok : TKRVGetResult::Eof;
 }
@@ -300,7 +303,7 @@ TKRVGetResult TKRVScan::GoInIndex(TKRVBookmark& place, bool forward) {
     if (isDistinct) continue;
     cachePosition();
     if (ReadInOrder(place, here, 1, forward, [this](const std::byte* record) {
-          std::memcpy(record_.get(), record, cursor_.FullRecordSize());
+          std::memmove(record_.get(), record, cursor_.FullRecordSize());
         }) > 0)
       return TKRVGetResult::Ok;
     break;
@@ -345,6 +348,10 @@ size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
     next =
         std::ranges::upper_bound(listed_, static_cast<uint64_t>(here), {}, &RecordNumber::prefix);
   }
+  if (next == listed_.end()) {
+    GoToEnd();
+    return 0;
+  }
   return ReadMany(records, count, [&](const TKRVBookmark&, const Batch& batch) -> size_t {
     if (next == listed_.end()) return 0;
     const TKRVRecordID id = RecordOf(static_cast<int64_t>(next->prefix));
@@ -380,6 +387,7 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
           : index.Seek(Session(), range.Low, true, path);
   size_t found = 0;
   for (; hasEntry; hasEntry = index.Tree.Next(Session(), path)) {
+    LetOthersIn(static_cast<size_t>(path.Leaf().Count));
     const TKRVBTreePage leaf = index.Tree.LeafAt(Session(), path);
     const std::byte* known = nullptr;  // a key in this leaf that `record` holds whole
     bool passes = false;

@@ -50,6 +50,7 @@ void TKRVScan::Add(int64_t number) {
 
 void TKRVScan::CollectRanges() {
   for (const RecordNumber item : ListRanges()) {
+    LetOthersIn();
     const auto number = static_cast<int64_t>(item.prefix);
     // Without an order, records are only looked at when they are wanted.
     if (!request_.Order ||
@@ -68,6 +69,7 @@ void TKRVScan::CollectInOrder() {
   TKRVKeyPath path;
   for (bool found = index.Seek(Session(), range.Low, true, path); found;
        found = index.Tree.Next(Session(), path)) {
+    LetOthersIn();
     ReadAt(index, path, place);
     if (!index.IsInside(record_.get(), range.High)) break;
     if (hasLast && index.CompareKeys(record_.get(), last.get(), distinctCount) == 0) continue;
@@ -141,6 +143,7 @@ TKRVGetResult TKRVScan::GoInSet(TKRVBookmark& place, bool forward) {
     from = path.ToNumber(order.Tree.GetKeysPerPage()) + (forward ? -1 : 1);
   }
   do {
+    LetOthersIn();
     from = set_.Numbers.FindSetBit(forward, from);
     if (!from) return end;
     place.RecordID = ReadNumber(*from);
@@ -157,6 +160,7 @@ void TKRVScan::Complete() {
   BindTo(record_.get());
   TKRVBitsArray& numbers = set_.Numbers;
   for (auto number = numbers.FindSetBit(true); number; number = numbers.FindSetBit(true, number)) {
+    LetOthersIn();
     ReadNumber(*number);
     if (!Passes(record_.get())) numbers.SetBit(*number, false);
   }

@@ -67,6 +67,9 @@ class RecursiveLock {
     RecursiveLock* const lock_;
   };
 
+  // A Pause without work of its own, if another thread waits. Returns whether the lock was released.
+  bool GiveWay();
+
   // Why a thread waits for the lock. Writers are woken first, since most waiting threads are readers. A reader that
   // has waited for a moment counts like a writer.
   enum class Purpose : uint8_t { Read, Change };

@@ -76,6 +76,8 @@ class TKRVTableData {
   // touch what the lock of the database protects, but for what takes that lock itself: large values, subqueries. Where
   // callers of the scan hold the lock, it is kept.
   void TestCopies(const TKRVCursor& cursor, const std::function<void()>& test);
+  // For scans that can't do that: lets a thread that waits for the lock have it for a moment.
+  void LetOthersIn(const TKRVCursor& cursor);
 
   // A cursor's cached results about records are valid for one version of the table, and those about indexes for one
   // epoch. An epoch ends when an index is removed, and with a rollback.
