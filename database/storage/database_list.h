@@ -1,5 +1,5 @@
-// The databases that this process has open: "MEMORY" and "TEMP" always, and those of files for as
-// long as a session is connected.
+// The databases that this process has open: "MEMORY" and "TEMP" always, and those of files, and of sessions that have a
+// "TEMP" of their own, for as long as a session is connected.
 #pragma once
 
 #include <memory>

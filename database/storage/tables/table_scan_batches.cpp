@@ -1,5 +1,6 @@
-// Many records at a time: a page is found once for all its records, those that other indexes lead to
-// are a sorted list instead of a set, and keys may stand in for records.
+// Many records at a time: a page is found once for all its records, those that other indexes lead to are a sorted list
+// instead of a set, and keys may stand in for records. Records are copied in blocks, under the lock of the database, and
+// tested without it, so that threads search side by side.
 
 #include <algorithm>
 #include <cstring>

@@ -7,7 +7,7 @@
 //   while (people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) ...
 //
 // Stepping allocates nothing. A cursor is used by one thread at a time; different cursors of a
-// database may be used by different threads, one of which works at a time.
+// database may be used by different threads, which take turns but for testing records.
 //
 // Failures are EKRVException, but for what another user may cause: Edit, Post, Delete and Cancel
 // leave that in StatusCode.

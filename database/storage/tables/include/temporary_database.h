@@ -1,5 +1,5 @@
-// "TEMP", the database of the process for results and other working tables. Records are added and
-// read, never changed; what is too much for the memory goes to temporary files.
+// "TEMP", a database for working tables. The process has one, and each query one of its own for results. Records are
+// added and read, never changed; what is too much for the memory goes to temporary files.
 #pragma once
 
 #include "memory_database.h"
