@@ -44,11 +44,33 @@ std::unique_ptr<TLiveQuery> TLiveQuery::Open(TKRVSQLTables& tables, TKRVQueryExp
 // Binds the condition anew, since subqueries keep their results until then.
 void TLiveQuery::Refresh() {
   Cursor().UpdateIndexDefs();
-  if (!order_.empty() && !Cursor().IsIndexSelected())
-    Cursor().SetIndexName(Cursor().CreateTemporaryIndex(order_));
-  if (filter_.IsEmpty()) return;
-  filter_.BindToScan(std::make_unique<TKRVTableRows>(Cursor(), alias_));
-  Cursor().SetSQLFilterExpression(&filter_);
+  if (!filter_.IsEmpty()) filter_.BindToScan(std::make_unique<TKRVTableRows>(Cursor(), alias_));
+  if (!order_.empty() && !Cursor().IsIndexSelected()) Cursor().SetIndexName(FindIndexForOrder());
+  if (!filter_.IsEmpty()) Cursor().SetSQLFilterExpression(&filter_);
+}
+
+// Details are mostly sorted behind their master's number. An index that begins with columns in which all records of the
+// result are equal has these in order, which saves sorting the whole table.
+std::string TLiveQuery::FindIndexForOrder() {
+  const TKRVIndexDefs& indexes = Cursor().IndexDefs;
+  std::vector<TKRVFieldComparison> comparisons;
+  if (!filter_.IsEmpty()) filter_.ListComparisons(comparisons);
+  const auto isFixed = [&](const TKRVIndexColumn& column) {
+    const int field = Cursor().TableFieldDefs.IndexOfName(column.Name);
+    return std::ranges::any_of(comparisons, [field](const TKRVFieldComparison& comparison) {
+      return std::cmp_equal(comparison.FieldNo, field) && !comparison.IgnoreCase &&
+             comparison.Relation == TKRVKeyRelation::Equal;
+    });
+  };
+  for (const TKRVIndexDef& def : indexes) {
+    std::vector<TKRVIndexColumn> columns(def.Columns.begin(),
+                                         std::ranges::find_if_not(def.Columns, isFixed));
+    if (columns.empty()) continue;
+    columns.insert(columns.end(), order_.begin(), order_.end());
+    if (const auto found = indexes.FindMatchingIndex(columns, Cursor().Session->SessionID))
+      return indexes.FindByObjectID(*found)->Name;
+  }
+  return Cursor().CreateTemporaryIndex(order_);
 }
 
 // Sets the columns and the order. False when the query names anything but columns.

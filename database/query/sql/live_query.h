@@ -25,6 +25,7 @@ class TLiveQuery {
     Cursor().FollowsIndexes = true;
   }
   bool Shows(const TKRVSelect& select, const std::vector<TKRVSortSpecification>& order);
+  std::string FindIndexForOrder();
 
   std::vector<TKRVIndexColumn> order_;
   std::string alias_;

@@ -754,6 +754,27 @@ TEST_F(Sql, ShowsATableToBeEdited) {
   }
 }
 
+// Their primary key has them in order behind the number of their master.
+TEST_F(Sql, SortsTheWholeTableForNoDetails) {
+  ASSERT_EQ(
+      RunSQL("CREATE TABLE lines (ord INTEGER, pos INTEGER, item VARCHAR(9), PRIMARY KEY "
+             "(ord, pos)); INSERT INTO lines VALUES (2, 2, 'b'); INSERT INTO lines VALUES (1, "
+             "7, 'c'); INSERT INTO lines VALUES (2, 1, 'd')"),
+      "3 rows")
+      << Message();
+  Processor.RequestLive = true;
+  const auto order = [&](const std::string& query) {
+    Processor.SQLText = query;
+    TKRVLocalCursor& rows = *Processor.ExecQuery();
+    const bool isTemporary = rows.IndexDefs.FindByName(rows.IndexName())->Temporary;
+    return (isTemporary ? "sorted " : "") + Describe(rows);
+  };
+  const std::string select = "SELECT pos, item FROM lines WHERE ";
+  EXPECT_EQ(order(select + "ord = 2 ORDER BY pos"), "1|d; 2|b");
+  EXPECT_EQ(order(select + "ord > 1 ORDER BY pos"), "sorted 1|d; 2|b");
+  EXPECT_EQ(order(select + "ord = 2 OR pos = 7 ORDER BY pos"), "sorted 1|d; 2|b; 7|c");
+}
+
 TEST_F(Sql, TakesParametersAndRunsNothingAfterAnError) {
   Processor.Params.Add().SetAsInteger(3);
   TKRVSQLParam& name = Processor.Params.Add();
