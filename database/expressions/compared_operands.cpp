@@ -60,12 +60,18 @@ BaseType EndsOfSpan(const TKRVExprNode& node) {
   return IsBaseDateTimeType(type) ? type : EndsOfSpan(*node.Children[0]);
 }
 
-// Makes a text that is a time a TIME.
+// Makes a text constant beside a span a TIME. A longer span, such as '40:00', would be compared letter by letter.
 void ReadTime(TKRVExprNode& node) {
   TKRVExprNodeConst* const constant = node.AsConst();
   if (!constant || !constant->Value.IsString() || constant->Value.IsNull()) return;
-  if (const auto time = TimeFromText(constant->Value.GetAsString()))
-    constant->Value.Put(BaseType::Time, *time);
+  const std::string text = constant->Value.GetAsString();
+  const auto time = TimeFromText(text);
+  if (!time) {
+    throw EKRVException::CreateFmt(
+        errors::ConversionFailedForValue,
+        "'%s' is no TIME. Between two moments lie days: 40 hours are 40 / 24.0", text);
+  }
+  constant->Value.Put(BaseType::Time, *time);
 }
 
 }  // namespace
@@ -100,7 +106,7 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   }
 }
 
-void MatchTimes(TKRVExprOperator comparison, Ptr& left, Ptr& right) {
+void MatchTimes(Ptr& left, Ptr& right) {
   for (const auto& [span, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
     const BaseType ends = EndsOfSpan(**span);
     if (ends == BaseType::None) continue;
@@ -113,11 +119,6 @@ void MatchTimes(TKRVExprOperator comparison, Ptr& left, Ptr& right) {
         std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(*time), nullptr),
         std::make_unique<TKRVExprNodeConst>(std::move(day)));
     return;
-  }
-  if (comparison == TKRVExprOperator::Equal || comparison == TKRVExprOperator::NotEqual) return;
-  for (const auto& [moment, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
-    if (TypeOf(**moment) == BaseType::DateTime && TypeOf(**time) == BaseType::Time)
-      *moment = std::make_unique<TKRVExprNodeCast>(AdvancedType::Time, std::move(*moment), nullptr);
   }
 }
 

@@ -42,14 +42,16 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
       for (size_t i = 1; i < Children.size(); ++i) {
         if (Children[i]->Operator == Negate) {
           value_.Subtract(Children[i]->Children[0]->GetValue());
-        } else {
-          AddTerm(value_, Children[i]->GetValue());
+          continue;
         }
-      }
-      // A text from which something is taken isn't joined: '9' - 1 would be '9-1'.
-      if (HasMinus && value_.IsString() && !value_.IsNull()) {
-        throw EKRVException::CreateFmt(errors::AdditionImpossible,
-                                       "Not numeric argument in numeric operator '%s'", "-");
+        const TKRVVariant& term = Children[i]->GetValue();
+        // The minus before a whole number is read as a part of it: '9' - 1 would be '9-1'.
+        if (value_.IsString() && !value_.IsNull() && Children[i]->AsConst() && term.IsNumeric() &&
+            term.GetAsDouble() < 0) {
+          throw EKRVException::CreateFmt(errors::AdditionImpossible,
+                                         "Not numeric argument in numeric operator '%s'", "-");
+        }
+        AddTerm(value_, term);
       }
       break;
     case Negate:

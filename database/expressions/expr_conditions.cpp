@@ -97,7 +97,7 @@ void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   quick_ = Quick::None;
   if (Options.PartialCompare) return;
-  MatchTimes(Operator, Children[0], Children[1]);
+  MatchTimes(Children[0], Children[1]);
   for (const size_t side : {0, 1}) {
     const TKRVExprNodeField* field = Children[side]->AsField();
     const auto* constant = Children[1 - side]->AsConst();
@@ -207,8 +207,8 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   if (Operator == TKRVExprOperator::Between || Operator == TKRVExprOperator::NotBetween) {
-    MatchTimes(Operator, Children[0], Children[1]);
-    MatchTimes(Operator, Children[0], Children[2]);
+    MatchTimes(Children[0], Children[1]);
+    MatchTimes(Children[0], Children[2]);
   }
   order_.clear();
   early_ = 0;

@@ -15,9 +15,6 @@ namespace krv {
 class TKRVExprNodeArithmetic final : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;
-
-  bool HasMinus = false;  // a sum that was written with "-", not only with "+"
-
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
@@ -26,10 +23,7 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
-    auto copy = std::make_unique<TKRVExprNodeArithmetic>(Operator);
-    copy->Children = std::move(children);
-    copy->HasMinus = HasMinus;
-    return copy;
+    return MakeCopy<TKRVExprNodeArithmetic>(std::move(children));
   }
 
  private:

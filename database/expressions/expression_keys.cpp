@@ -22,8 +22,8 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
   value.SetDataType(column.Type);
   if (value.IsNull() || value.Compare(given) != 0) return false;
   const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
-  if (common == BaseType::Currency && column.Type != common)
-    return false;  // many of its values equal one amount
+  if ((common == BaseType::Currency || common == BaseType::Time) && column.Type != common)
+    return false;  // many of its values equal one amount or one time of day
   if (IsBaseStringType(column.Type)) {
     // Several texts may spell one date. A key cuts a longer text off.
     return IsBaseStringType(common) &&

@@ -28,8 +28,7 @@ TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
 // A factor with the operator and the sign before it.
 struct TKRVExpressionParser::TItem {
   char op;         // '+' before a sum's term, '*' or '/' before another factor of it
-  bool hasMinus;   // before it
-  bool isNegated;  // by that minus, unless it is a part of the number
+  bool isNegated;  // by a minus
   bool isNumeric;
   bool joinsText;     // can be a part of a concatenation
   size_t opPosition;  // where the operator stands
@@ -119,8 +118,7 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
     const bool isNumeric = factor.isNumeric;
     const bool joinsText =
         factor.isText && op == '+' && !hasMinus && signs == (items.empty() ? 0 : 1);
-    items.push_back(
-        {op, hasMinus, isNegated, isNumeric, joinsText, opPosition, std::move(factor.node)});
+    items.push_back({op, isNegated, isNumeric, joinsText, opPosition, std::move(factor.node)});
     if (!isNumeric) return TItemsEnd::Concatenation;
   }
 }
@@ -128,9 +126,7 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
 TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const {
   std::vector<Ptr> terms;
   size_t quotients = 0;  // they nest to the left
-  bool hasMinus = false;
   for (TItem& item : items) {
-    hasMinus |= item.op == '+' && item.hasMinus;
     Ptr factor = std::move(item.node);
     if (item.isNegated) {
       factor =
@@ -148,7 +144,6 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const
   if (terms.size() == 1) return std::move(terms[0]);
   auto sum = std::make_unique<TKRVExprNodeArithmetic>(TKRVExprOperator::Sum);
   sum->Children = std::move(terms);
-  sum->HasMinus = hasMinus;
   return sum;
 }
 

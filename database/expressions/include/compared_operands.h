@@ -28,12 +28,8 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
 // numbers that show the same digits, as a text does.
 void CountTextsAsNumbers(const std::vector<TKRVExprNode::Ptr*>& operands);
 
-// Prepares two bound operands for which TIME and text with a time would be compared with something else:
-//
-//   went - came < '00:05'   a number of days, of which the time is a part
-//   opens <= NOW            a moment, of which the time of day is meant
-//
-// But only a moment without a day equals a time, as in searches.
-void MatchTimes(TKRVExprOperator comparison, TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
+// Prepares two bound operands. Beside what lies between two moments, a number of days as in
+// went - came < '00:05', a TIME and a text that is one count as a part of a day.
+void MatchTimes(TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
 
 }  // namespace krv

@@ -296,6 +296,9 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
                            IsBetween(BaseType::Single, right, BaseType::Extended);
   if (!forComparison && common == BaseType::Date && hasFraction) return BaseType::DateTime;
   if (!forComparison || common == BaseType::None) return common;
+  // Beside a time, the time of day of a moment is meant.
+  if (std::min(left, right) == BaseType::Time && std::max(left, right) == BaseType::DateTime)
+    return BaseType::Time;
   // Text is compared with a date as a date, which may have a time.
   const auto asMoment = [](BaseType type) {
     return type == BaseType::Date ? BaseType::DateTime : type;

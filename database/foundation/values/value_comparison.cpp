@@ -198,8 +198,6 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
                                    BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
   }
   if (common == BaseType::Blob) return CompareAsBytes(*this, other);
-  if (common == BaseType::DateTime && (type_ == BaseType::Time || other.type_ == BaseType::Time))
-    return OrderNumbers(ReadMomentOrTime(*this), ReadMomentOrTime(other));
   if (common == BaseType::Currency) return OrderNumbers(ReadAmount(*this), ReadAmount(other));
   return ConvertValue(*this, common, TPurpose::Operand)
       .Compare(ConvertValue(other, common, TPurpose::Operand), ignoreCase, partial);

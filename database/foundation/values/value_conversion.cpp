@@ -556,13 +556,6 @@ double ReadAmount(const TKRVVariant& value) {
   return SettleAmount(static_cast<double>(ReadFloat(value)));
 }
 
-TKRVTimeStamp ReadMomentOrTime(const TKRVVariant& value) {
-  auto stamp = ConvertValue(value, BaseType::DateTime, TPurpose::Operand).As<TKRVTimeStamp>();
-  const bool isMoment = value.DataType() == BaseType::DateTime;
-  if (isMoment && stamp.Date == DateTimeToDate({})) stamp.Date = kEmptyDate;
-  return stamp;
-}
-
 long double ReadShownNumber(const TKRVVariant& value) {
   const BaseType type = value.DataType();
   if (type == BaseType::Single) return WidenDecimal(value.As<float>());

@@ -35,8 +35,5 @@ int64_t ReadInteger(const TKRVVariant& value);
 long double ReadFloat(const TKRVVariant& value);
 // The amount as which a number is compared with MONEY.
 double ReadAmount(const TKRVVariant& value);
-// Reads a time or a moment in the form in which the two are compared. Programs give a time as a date-time number
-// without a day.
-TKRVTimeStamp ReadMomentOrTime(const TKRVVariant& value);
 
 }  // namespace krv

@@ -72,9 +72,7 @@ TKeyKind GetKeyKind(BaseType type, BaseType other) {
     case BaseType::Time:
       return TKeyKind::Time;
     case BaseType::DateTime:
-      return type != other && (type == BaseType::Time || other == BaseType::Time)
-                 ? TKeyKind::MomentOrTime
-                 : TKeyKind::Moment;
+      return TKeyKind::Moment;
     case BaseType::Logical:
       return TKeyKind::Truth;
     case BaseType::Blob:
@@ -132,8 +130,6 @@ std::span<const std::byte> TValueKey::Make(const TKRVVariant& value, TKeyKind ki
       return write(ReadAs<int32_t>(value, BaseType::Time));
     case TKeyKind::Moment:
       return write(ReadAs<TKRVTimeStamp>(value, BaseType::DateTime));
-    case TKeyKind::MomentOrTime:
-      return write(ReadMomentOrTime(value));
     case TKeyKind::Truth:
       return write(value.GetAsBoolean());
     case TKeyKind::Bytes:
@@ -165,10 +161,8 @@ double GetKeyPosition(const TKRVVariant& value, TKeyKind kind) {
       return ReadAs<int32_t>(value, BaseType::Date);
     case TKeyKind::Time:
       return ReadAs<int32_t>(value, BaseType::Time);
-    case TKeyKind::Moment:
-    case TKeyKind::MomentOrTime: {
-      const auto stamp = kind == TKeyKind::Moment ? ReadAs<TKRVTimeStamp>(value, BaseType::DateTime)
-                                                  : ReadMomentOrTime(value);
+    case TKeyKind::Moment: {
+      const auto stamp = ReadAs<TKRVTimeStamp>(value, BaseType::DateTime);
       return stamp.Date + std::clamp(double(stamp.Time) / kMillisecondsPerDay, 0.0, 1.0);
     }
     default: {

@@ -9,7 +9,6 @@
 #include "set_operator.h"
 #include "table_operator.h"
 #include "tree_builder.h"
-#include "value_key.h"
 
 namespace krv {
 
@@ -100,8 +99,6 @@ bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReferenc
 bool CanBeKeys(BaseType left, BaseType right) {
   const bool holdBytes = IsBaseBlobType(left) || IsBaseBlobType(right) || left >= BaseType::Bytes ||
                          right >= BaseType::Bytes;
-  // Keys are compared by their bytes, which differ where a moment without a day equals a time.
-  if (GetKeyKind(left, right) == TKeyKind::MomentOrTime) return false;
   return !holdBytes || (left == right && !IsBaseBlobType(left));
 }
 

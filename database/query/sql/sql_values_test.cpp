@@ -104,6 +104,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
        "7|100|34|2024-02-01"},
       {"SELECT 2024-01-31 FROM one", "1992"},
       {"UPDATE s SET code = code - 1", "error 30124"},
+      {"SELECT pieces - 4 + code FROM s", "334"},
   });
 }
 
@@ -203,7 +204,10 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
       {"closes - opens < CAST('09:00' AS TIME)", "2"},
       {"id IN (SELECT id FROM w GROUP BY id HAVING AVG(went - came) < '00:05')", "1"},
       {"came > CAST('22:00' AS TIME)", "3"},
-      {"came = opens", ""},
+      {"came = opens", "2"},
+      {"came <> opens", "1"},
+      {"came IN (SELECT opens FROM w WHERE id < 3)", "1; 2"},
+      {"EXISTS (SELECT * FROM w x WHERE x.opens = w.came)", "1; 2"},
       {"opens <= NOW AND closes >= NOW AND id = 1", "1"},
       {"NOW BETWEEN opens AND closes AND id = 1", "1"},
   };
@@ -216,6 +220,7 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
        "2026-01-01 21:36:00|2025-12-31 12:00:00|2026-01-02"},
       {"UPDATE w SET paid = paid + 1.5 WHERE id = 1; SELECT paid FROM w WHERE id = 1",
        "2026-01-02"},
+      {"SELECT SUM(went - came) FROM w HAVING SUM(went - came) > '40:00'", "error 30051"},
       // Hours are meant, not a time of the next day.
       {"SELECT (went - came - opens) * 24 FROM w WHERE id = 2", "error 30126"},
       {"SELECT opens * 3, came + opens * -1 FROM w WHERE id = 2", "error 30126"},

@@ -32,8 +32,9 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   if (column.HasOlderOrder && comparison.Relation != TKRVKeyRelation::Equal) return false;
   if (value.DataType() == field.Type && family != Family::Text) return true;
   const BaseType common = GetCommonBaseDataType(field.Type, value.DataType(), true);
-  // Many fractions may stand for one amount.
-  const bool isOneOfMany = common == BaseType::Currency && field.Type != common;
+  // Many fractions may stand for one amount, and many moments have one time of day.
+  const bool isOneOfMany =
+      (common == BaseType::Currency || common == BaseType::Time) && field.Type != common;
   if (FamilyOf(common) != family || isOneOfMany) return false;
   // Texts that differ only in case lie together only in an index that ignores case.
   if (family == Family::Text && comparison.IgnoreCase && !column.CaseInsensitive) return false;

@@ -23,7 +23,6 @@ enum class TKeyKind : uint8_t {
   Date,
   Time,
   Moment,  // a date with its time
-  MomentOrTime,
   Truth,
   Bytes,
   FilledBytes,  // zeros at their end don't count
@@ -65,7 +64,7 @@ inline uint64_t CombineKeyHashes(uint64_t before, uint64_t next) {
 // lower position.
 constexpr bool HasPositions(TKeyKind kind) {
   return IsBetween(TKeyKind::Number, kind, TKeyKind::Amount) ||
-         IsBetween(TKeyKind::Date, kind, TKeyKind::MomentOrTime);
+         IsBetween(TKeyKind::Date, kind, TKeyKind::Moment);
 }
 double GetKeyPosition(const TKRVVariant& value, TKeyKind kind);
 
