@@ -7,6 +7,7 @@
 
 #include "exceptions.h"
 #include "file_record.h"
+#include "file_system.h"
 #include "file_table.h"
 #include "machine.h"
 #include "paths.h"
@@ -73,6 +74,15 @@ bool DeleteOwnShortcuts(
   return allGone;
 }
 
+// Enters the setup's group. On 95 and 98, older setups have made it in the Windows folder.
+bool EnterGroup(CBsrProgramFolder& programs) {
+  const std::string older = AppendPath(WindowsFolder(), kProductName),
+                    group = AppendPath(programs.Path(), kProductName);
+  if (!MachineVersion().isNT && !Failed(MoveFile(older, group, IfExists::Fail)))
+    MoveRecords(older, group);
+  return programs.EnterSubfolder(kProductName);
+}
+
 struct NewShortcut {
   std::string name, folder, target;
   std::string Text() const { return CBsrProgramFolder::TextOfShortcut(name, folder, target); }
@@ -96,7 +106,7 @@ std::vector<NewShortcut> ListNewShortcuts(const std::string& installFolder) {
 
 void CreateShortcuts(const std::string& installFolder) {
   CBsrProgramFolder group;
-  if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
+  if (!EnterGroup(group) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
   std::vector<NewShortcut> missing = ListNewShortcuts(installFolder);
   // An up-to-date shortcut stays: on a full disk it couldn't be made again.
@@ -125,7 +135,7 @@ void CreateShortcuts(const std::string& installFolder) {
 
 bool RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   CBsrProgramFolder group;
-  if (!group.EnterSubfolder(kProductName)) return true;
+  if (!EnterGroup(group)) return true;
   const bool allGone =
       DeleteOwnShortcuts(group, installFolder, [&](const CBsrProgramFolder::Shortcut& shortcut) {
         return !anythingShared || FileAfterRestart(shortcut.target).empty();

@@ -220,6 +220,28 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
   EXPECT_EQ(Names(menu), "");
 }
 
+TEST_F(Silent, On98TheGroupOfAnOlderSetupMovesIntoTheStartMenu) {
+  const auto namePrograms = [](const std::string& folder) {
+    SetText(
+        "HKEY_USERS\\.DEFAULT\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell "
+        "Folders",
+        "Programs", folder);
+  };
+  Become98();
+  Add("RaVeDiv.exe", Versioned(10));
+  namePrograms("C:\\WINDOWS");  // what older setups took
+  ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+  const fs::path older = "C/WINDOWS/DUVO-KEY", menu = "C/WINDOWS/Start Menu/Programs";
+  machine.Write(older / "Mine.lnk", "[Shortcut]\r\nTarget=C:\\Mine.exe\r\n");
+  EXPECT_EQ(Names(older), "Mine.lnk Server Monitor.lnk ");
+  namePrograms("C:\\WINDOWS\\Start Menu\\Programs");
+  ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+  EXPECT_EQ(Names(menu / "DUVO-KEY"), "Mine.lnk Server Monitor.lnk ");
+  EXPECT_FALSE(machine.Has(older));
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(Names(menu / "DUVO-KEY"), "Mine.lnk ");
+}
+
 TEST_F(Silent, On98ALoadedVxdOfAnotherVersionNeedsARestart) {
   Become98();
   Add("Duvokey.vxd", Module("Duvokey.vxd", 10).Write());

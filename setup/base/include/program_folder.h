@@ -17,6 +17,7 @@ class CBsrProgramFolder {
 
   // Back to "Programs", or to the Windows folder on a machine that names none.
   void ResetFolder();
+  const std::string& Path() const { return folder_; }
   // Make the subfolder the current one. CreateSubfolder fails when it exists, EnterSubfolder when
   // it doesn't.
   bool CreateSubfolder(const std::string& name);
