@@ -180,7 +180,7 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   }
   knownCommits_ = header_.commitCounter;
   lentRemoved_.clear();
-  CutTail();
+  end_.Cut();
 }
 
 // Lists what the commit of a session overwrites, without the change counters of pages that it
@@ -225,7 +225,7 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
 int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
-  if (header_.lastUsedPage >= seenPages_) return 0;
+  if (!end_.HasLastPage()) return 0;
   const PendingCommit commit = GetPendingCommit(session);
   std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
   std::array<std::byte, DatabaseHeader::kSize> header;
@@ -247,7 +247,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
       if (page->IsNew) journal_.Keep(stored_.PositionOf(page->PageNo), MakeFreedHeader());
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
-    isTailToCut_ |= journal_.Finish() > kMostRoom;
+    if (journal_.Finish() > kMostRoom) end_.CutLater();
     hasJournalRoom_ = true;
   } catch (const EKRVDiskFull&) {
     place = 0;
@@ -274,8 +274,8 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
 }
 
 void TKRVDiskPageManager::CutJournal() {
-  isTailToCut_ = true;
-  CutTail();
+  end_.CutLater();
+  end_.Cut();
 }
 
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {

@@ -81,8 +81,9 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       oldContent_(*file_, start_),
       knownCommits_(opened.header.commitCounter),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
-      freeSpace_(*this, header_) {
-  LimitPageCount();
+      end_(*file_, stored_, header_, freeSpace_),
+      freeSpace_(*this, end_, header_) {
+  end_.LimitPageCount();
   // The cache of one file is small: the system keeps the rest of it in memory anyway.
   const int64_t affordable = MemoryManager.GetFreeMemorySize() / (16 * header_.pageSize);
   SetMaxCachedPages(std::clamp<int64_t>(affordable, 10, 1000));
@@ -193,7 +194,7 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
       ReturnReservedPages();
-      isTailToCut_ |= hasJournalRoom_;
+      if (hasJournalRoom_) end_.CutLater();
       use.Finish();
       freeSpace_.FreeEmptyLists();
       use.Finish();
@@ -230,18 +231,9 @@ void TKRVDiskPageManager::SetSoleWriter(bool sole) {
 
 void TKRVDiskPageManager::ReadHeader() {
   header_.Load();
-  LimitPageCount();
+  end_.LimitPageCount();
   freeSpace_.ForgetMaps();
   if (readOnly_ || oldContent_.IsNeeded()) oldContent_.Follow(header_);
-}
-
-// Trims the page count to the file's size: a process may have died between truncating the file and
-// updating the header.
-void TKRVDiskPageManager::LimitPageCount() {
-  if (header_.pageCount <= seenPages_) return;
-  seenPages_ = PagesInFile();
-  const int64_t pages = std::max<int64_t>(seenPages_, header_.lastUsedPage + int64_t{1});
-  header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
 }
 
 // Ordered for a crash between the writes of maps and header. Bits of pages behind the last used one
@@ -256,6 +248,11 @@ void TKRVDiskPageManager::WriteFreeSpace() {
   if (header_.IsChanged()) header_.Save();
 }
 
+void TKRVDiskPageManager::CountPagesInUse() {
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  if (end_.CountPagesInUse()) use.Finish();
+}
+
 int32_t TKRVDiskPageManager::GetPageCount() {
   const HeaderUse use(*this, errors::StateHeaderLocked);
   return header_.pageCount;
@@ -267,87 +264,10 @@ void TKRVDiskPageManager::TruncateFreeTail() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
   freeSpace_.FreeEmptyLists();
-  RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
+  end_.RemovePages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
   const int64_t end = stored_.PositionOf(header_.pageCount);
-  if (file_->GetSize() > end) file_->SetSize(end);  // CutTail failed: this throws the reason
-}
-
-// A header that promises pages which the file doesn't have would make it grow beyond all measure.
-void TKRVDiskPageManager::RequireLastPage() const {
-  if (header_.lastUsedPage >= seenPages_)
-    throw EKRVException(errors::DatabaseFormatInvalid,
-                        "The database is damaged: its file ends before the last page. A repair of "
-                        "the database saves what is there");
-}
-
-void TKRVDiskPageManager::ExtendFile(int64_t pages) {
-  const int64_t pagesInFile = seenPages_ = PagesInFile();
-  RequireLastPage();
-  const int64_t count = header_.pageCount + pages;
-  if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
-  if (count > pagesInFile) {
-    file_->SetSize(stored_.PositionOf(count));
-    newPages_ = std::min(newPages_, pagesInFile);
-  }
-  seenPages_ = std::max(pagesInFile, count);
-  header_.pageCount = static_cast<int32_t>(count);
-}
-
-void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
-  if (pages <= 0 || pages > header_.pageCount) return;
-  const int64_t last = FindLastInUse(header_.pageCount - pages, header_.pageCount);
-  if (last >= 0) {
-    header_.lastUsedPage = std::max(header_.lastUsedPage, static_cast<int32_t>(last));
-    return;
-  }
-  header_.pageCount -= static_cast<int32_t>(pages);
-  isTailToCut_ = true;
-}
-
-// Whether the page's own header says that it is in use. The file's header and maps may be damaged, or older than the
-// page. Pages of maps don't count: they are needed only where there are other pages.
-bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
-  const auto number = static_cast<size_t>(pageNo);
-  if (pageNo >= std::min(newPages_, seenPages_) || IsOldFormat() ||
-      (number < wasFreedHere_.size() && wasFreedHere_[number]) ||
-      freeSpace_.IsFreeSpacePage(static_cast<int32_t>(pageNo)))
-    return false;
-  return PageHeader::IsInUse(stored_.ReadHeader(static_cast<int32_t>(pageNo)).data());
-}
-
-// The last page in use from `first` to `end`, or -1.
-int64_t TKRVDiskPageManager::FindLastInUse(int64_t first, int64_t end) const {
-  while (end > first)
-    if (SaysItIsInUse(--end)) return end;
-  return -1;
-}
-
-void TKRVDiskPageManager::CountPagesInUse() {
-  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  const int64_t end = seenPages_ = PagesInFile();
-  // Mostly the file ends behind the counted pages, or has the journal of another process's commit
-  // there.
-  if (end <= header_.pageCount ||
-      TKRVCommitJournal::IsAt(*file_, stored_.PositionOf(header_.pageCount)))
-    return;
-  const int64_t last = FindLastInUse(header_.pageCount, end);
-  if (last < 0) return;
-  header_.lastUsedPage = static_cast<int32_t>(last);
-  header_.pageCount = header_.lastUsedPage + 1;
-  use.Finish();
-}
-
-// Cuts off the pages behind the last one that the header counts. This comes after the header is
-// saved: a header that promises missing pages is worse than pages without use. For the same reason,
-// a failure is ignored.
-void TKRVDiskPageManager::CutTail() {
-  if (header_.journal != 0 || !std::exchange(isTailToCut_, false)) return;
-  try {
-    const int64_t end = stored_.PositionOf(header_.pageCount);
-    if (file_->GetSize() > end) file_->SetSize(end);
-  } catch (const EKRVException&) {
-  }
+  if (file_->GetSize() > end) file_->SetSize(end);  // Cut failed: this throws the reason
 }
 
 // Pages
@@ -460,7 +380,7 @@ void TKRVDiskPageManager::ReservePages() {
 // given it up, a program with that version may free it once more. After a loss of power, it may be one of the lists of
 // page uses, which would be written over what the transaction stores.
 void TKRVDiskPageManager::EraseFormerUse(int32_t pageNo) {
-  if (soleWriter_ && pageNo >= newPages_) return;  // it has none
+  if (soleWriter_ && end_.IsNew(pageNo)) return;  // it has none
   const auto header = stored_.ReadHeader(pageNo), freed = MakeFreedHeader();
   const PageType type = PageHeader::ReadType(header.data());
   if ((type == PageType::Empty && header != freed) || type == PageType::PageUses)
@@ -509,9 +429,7 @@ void TKRVDiskPageManager::WriteFreed(int32_t pageNo) {
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter,
                      stored_.PositionOf(pageNo, PageHeader::kCounterOffset));
-  const auto number = static_cast<size_t>(pageNo);
-  if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
-  wasFreedHere_[number] = true;
+  end_.NoteFreed(pageNo);
 }
 
 // Without table locks, commits are held off during each read. So they are while an interrupted commit is read around,

@@ -17,6 +17,7 @@
 
 #include "database_header.h"
 #include "disk_page_manager.h"
+#include "file_end.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 
@@ -35,8 +36,9 @@ size_t SkipFull(const std::byte* data, size_t size) {
 }  // namespace
 
 TKRVDatabaseFreeSpaceManager::TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& manager,
-                                                           DatabaseHeader& header)
+                                                           TKRVFileEnd& end, DatabaseHeader& header)
     : manager_(manager),
+      end_(end),
       header_(header),
       pagesPerExtent_(header.pagesPerExtent),
       pagesPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 8),
@@ -137,13 +139,13 @@ void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
 // Taking pages
 
 int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
-  manager_.RequireLastPage();
+  end_.RequireLastPage();
   for (;;) {
     int64_t page = FindFreePage();
     if (page < 0) page = AllocateNewPages();
     // If maps or header are damaged, the page may be in use, or be a map itself. Then it is left alone,
     // and counts as used from now on.
-    if (!IsFreeSpacePage(static_cast<int32_t>(page)) && !manager_.SaysItIsInUse(page))
+    if (!IsFreeSpacePage(static_cast<int32_t>(page)) && !end_.SaysItIsInUse(page))
       return static_cast<int32_t>(page);
   }
 }
@@ -210,7 +212,7 @@ int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
   const int64_t old = header_.lastUsedPage;
   int64_t page = old + 1;
   while (IsFreeSpacePage(static_cast<int32_t>(page))) ++page;
-  while (header_.pageCount <= page) manager_.ExtendFile(GrowCount());
+  while (header_.pageCount <= page) end_.Extend(GrowCount());
 
   // The maps that the new page is the first to need.
   const auto countUpTo = [](int64_t last, int64_t each) { return last < 0 ? 0 : last / each + 1; };
@@ -239,7 +241,7 @@ void TKRVDatabaseFreeSpaceManager::FreePage(int32_t pageNo) {
 
   const int64_t step = GrowCount();
   const int64_t free = header_.pageCount - header_.lastUsedPage - int64_t{1};
-  if (free >= step) manager_.RemoveTailPages(free / step * step);
+  if (free >= step) end_.RemovePages(free / step * step);
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::FindLastUsedPage() {

@@ -50,7 +50,7 @@ class TKRVDiskPageManager::HeaderUse {
   void Finish() {
     if (!locked_) return;
     manager_.WriteFreeSpace();
-    manager_.CutTail();
+    manager_.end_.Cut();
   }
 
  private:

@@ -21,6 +21,7 @@
 #include "database_file.h"
 #include "database_header.h"
 #include "disk_commit.h"
+#include "file_end.h"
 #include "file_header.h"
 #include "free_space.h"
 #include "lent_page_locks.h"
@@ -213,7 +214,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   void ReadHeader();
   void WriteFreeSpace();
-  void LimitPageCount();
   void ReservePages();
   void ReturnReservedPages();
   void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
@@ -228,12 +228,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void InitPage(TKRVPage& page, PageType type) const;
   void ReadMapPage(TKRVPage& page) { ReadPlainPage(page); }
   void WriteMapPage(TKRVPage& page);
-  void RequireLastPage() const;  // DatabaseFormatInvalid
-  void ExtendFile(int64_t pages);
-  void RemoveTailPages(int64_t pages);
-  bool SaysItIsInUse(int64_t pageNo) const;
-  int64_t FindLastInUse(int64_t first, int64_t end) const;
-  void CutTail();
 
   void WriteFreed(int32_t pageNo);
   void EraseFormerUse(int32_t pageNo);
@@ -254,10 +248,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const int64_t nextObjectID_;
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
-  bool isTailToCut_ = false;
-  int64_t seenPages_ = 0;           // in the file, when its size was last read
-  int64_t newPages_ = INT64_MAX;    // from here on, the file has grown since it was opened
-  std::vector<bool> wasFreedHere_;  // by page number
   bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
@@ -283,6 +273,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<TKRVPage*> prepared_;      // pages that are about to be written
   std::vector<std::byte> encrypted_;     // their encrypted images, in the same order
   std::vector<std::byte> neighbours_;    // images of pages that are written at once
+  TKRVFileEnd end_;
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
   TKRVReservedPages reserved_;

@@ -14,13 +14,15 @@ namespace krv {
 
 struct DatabaseHeader;
 class TKRVDiskPageManager;
+class TKRVFileEnd;
 
 // Works under the database lock of its page manager, whose header it keeps: pageCount and
 // lastUsedPage. Both the header and the maps change in memory; the page manager says when they go
 // to the file and when another process may have changed them.
 class TKRVDatabaseFreeSpaceManager {
  public:
-  TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& manager, DatabaseHeader& header);
+  TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& manager, TKRVFileEnd& end,
+                               DatabaseHeader& header);
 
   int32_t AllocatePage();  // growing the file when it is full
 
@@ -89,6 +91,7 @@ class TKRVDatabaseFreeSpaceManager {
   Map* FindList(int32_t pageNo);
 
   TKRVDiskPageManager& manager_;
+  TKRVFileEnd& end_;
   DatabaseHeader& header_;
   const int64_t pagesPerExtent_;
   const int64_t pagesPerMap_;    // of one free-space map
