@@ -112,6 +112,7 @@ void TDataSet::Reopen(std::function<bool()> goBack) {
 
 void TDataSet::SetInactive() {
   state_ = dsInactive;
+  wrongText_ = nullptr;
   opening_ = 0;
   bof_ = eof_ = true;
   hasRecord_ = modified_ = false;
@@ -168,6 +169,7 @@ void TDataSet::SetState(TDataSetState state) {
   if (state == state_) return;
   state_ = state;
   modified_ = false;
+  wrongText_ = nullptr;
   DataEvent(deUpdateState);
 }
 
@@ -190,16 +192,15 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
     modified_ = true;
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
     if (calcFieldsSize_ > 0 && isData && state_ != dsSetKey &&
-        (AutoCalcFields || IsLookupKey(*field)))
-      changed = Recalculate();
+        (AutoCalcFields || IsLookupKey(*field))) {
+      if (disabled_ > 0 || sources_.empty())
+        GetCalcFields(active_.get());
+      else
+        changed = Recalculate();
+    }
   }
-  // Opening and closing are broadcast even while controls are disabled. They are also asked for what the user has
-  // typed, unless that belongs to a record that the data set has left meanwhile.
-  if (disabled_ > 0 && event != deUpdateState) {
-    isAheadOfControls_ |= event == deDataSetChange;
-    if (event != deCheckBrowseMode || isAheadOfControls_) return;
-    event = deUpdateRecord;
-  }
+  // Opening and closing are broadcast even while controls are disabled.
+  if (disabled_ > 0 && event != deUpdateState && event != deUpdateRecord) return;
   const auto tell = [&](TField* each) {
     TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, each); });
   };
@@ -208,9 +209,20 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
   TellAll(changed, [&](TField& each) { tell(&each); });
 }
 
+// Controls hand over now what the user has typed: later they don't know what the program has changed. Who stores the
+// record learns of a text that is wrong.
+void TDataSet::DisableControls() {
+  if (disabled_++ > 0 || (State() != dsEdit && State() != dsInsert)) return;
+  try {
+    DataEvent(deUpdateRecord);
+  } catch (...) {
+    wrongText_ = std::current_exception();
+  }
+}
+
 void TDataSet::EnableControls() {
   if (disabled_ == 0 || --disabled_ > 0) return;
-  isAheadOfControls_ = false;
+  wrongText_ = nullptr;
   DataEvent(deDataSetChange);
 }
 
@@ -251,6 +263,7 @@ void TDataSet::ShowSpare() {
 bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find) {
   if (!find(spare_.get())) return false;
   ShowSpare();
+  ++searches_;
   hasRecord_ = true;
   bof_ = eof_ = false;
   DataEvent(deDataSetChange);
@@ -317,6 +330,7 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
     UpdateCursorPos();
     DatabaseError("Record not found", this);
   }
+  --searches_;  // a way back isn't one
   Notify(AfterScroll);
 }
 
@@ -340,7 +354,7 @@ void TDataSet::CheckBrowseMode() {
   if (state_ == dsSetKey) {
     Post();
   } else if (state_ == dsEdit || state_ == dsInsert) {
-    modified_ ? Post() : Cancel();
+    modified_ || wrongText_ ? Post() : Cancel();
   }
   CheckActive();  // a handler may have closed it
 }
@@ -399,9 +413,11 @@ void TDataSet::BeginInsert(bool append) {
 
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
-// After handlers: the record that the user has chosen may be gone, and another one in its place.
-void TDataSet::CheckStillAt(const TBookmark& identity) {
-  if (Active() && GetIdentity() != identity) DatabaseError("Record not found", this);
+// After handlers: the record that the user has chosen may be gone, and another one in its place. But a handler may look
+// for the one that it wants.
+void TDataSet::CheckStillAt(const TBookmark& identity, int searches) {
+  if (Active() && searches_ == searches && GetIdentity() != identity)
+    DatabaseError("Record not found", this);
 }
 
 void TDataSet::Edit() {
@@ -413,9 +429,10 @@ void TDataSet::Edit() {
   CheckBrowseMode();
   CheckCanModify();
   const TBookmark chosen = GetIdentity();
+  const int searches = searches_;
   NotifyWhileOpen(BeforeEdit);
   if (state_ != dsBrowse) return;  // the handler has begun it, or an insert
-  CheckStillAt(chosen);
+  CheckStillAt(chosen, searches);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalEdit, OnEditError);
   for (auto& field : fields_) field->Modified = false;
@@ -461,21 +478,23 @@ bool TDataSet::EndEditForMaster() {
   return true;
 }
 
-// Collects what belongs to the record. A handler that moves or posts would store the record within its own storing,
-// and so on.
-void TDataSet::PrepareToStore() {
-  if (isStoring_)
-    DatabaseError("Cannot perform this operation while the dataset posts a record", this);
+// A handler that moves or posts would store the record within its own storing, and so on.
+void TDataSet::NotifyBeforePost() {
   const struct End {
     bool& isStoring;
     ~End() { isStoring = false; }
   } end{isStoring_ = true};
-  DataEvent(deCheckBrowseMode);
   Notify(BeforePost);
 }
 
 void TDataSet::Store(void (TDataSet::*operation)()) {
-  PrepareToStore();
+  if (isStoring_)
+    DatabaseError("Cannot perform this operation while the dataset posts a record", this);
+  DataEvent(deCheckBrowseMode);
+  if (state_ == dsBrowse)
+    return;  // details are stored first: a handler of theirs has posted this record, too
+  if (wrongText_) std::rethrow_exception(wrongText_);
+  NotifyBeforePost();
   if (state_ == dsEdit || state_ == dsInsert)
     CheckRequiredFields();  // the handler may have ended it
   Attempt(operation, OnPostError);
@@ -527,6 +546,7 @@ void TDataSet::Delete() {
   DataEvent(deCheckBrowseMode);
   CheckActive();
   const TBookmark chosen = GetIdentity();
+  const int searches = searches_;
   Notify(BeforeDelete);
   Notify(BeforeScroll);
   if (state_ == dsEdit && DropEdit()) {
@@ -537,7 +557,7 @@ void TDataSet::Delete() {
     DataEvent(deDataSetChange);
     Notify(AfterCancel);
   }
-  CheckStillAt(chosen);
+  CheckStillAt(chosen, searches);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalDelete, OnDeleteError);
   Resync();

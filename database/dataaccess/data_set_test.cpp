@@ -244,12 +244,40 @@ TEST(DataLink, HandsOverWhatTheUserHasTyped) {
   data.Post();
   EXPECT_EQ(data.Value(), 2) << "that was typed into the record before";
   data.EnableControls();
+  box.Type(30);
+  data.DisableControls();
+  data.Fields()[0]->SetAsInteger(5);
+  data.Post();
+  EXPECT_EQ(data.Value(), 5) << "the program has changed what was typed";
+  data.EnableControls();
   data.Edit();
   data.Fields()[0]->SetAsInteger(4);
   EXPECT_EQ(sum.shown, 8);
   sum.Type(0);
   data.Fields()[0]->SetAsInteger(4);
   EXPECT_TRUE(sum.IsTyped()) << "nothing has changed there";
+}
+
+TEST(DataLink, WrongTextPreventsOnlyThePost) {
+  struct : TDataLink {
+    void CheckBrowseMode() override {
+      if (DataSet()->State() == dsEdit) DatabaseError("'abc' is not a number");
+    }
+  } box;
+  Numbers data({1, 2});
+  data.Open();
+  TDataSource source;
+  source.SetDataSet(&data);
+  box.SetDataSource(&source);
+  data.Edit();
+  data.DisableControls();
+  EXPECT_THROW(data.Next(), EDatabaseError);
+  data.Cancel();
+  data.Next();
+  data.Edit();
+  data.Post();
+  data.EnableControls();
+  EXPECT_EQ(data.Value(), 2);
 }
 
 // As of a control that shows the records around the current one.

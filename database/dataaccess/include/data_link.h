@@ -25,7 +25,7 @@ enum TDataEvent {
   deDataSetChange,    // the current record is another one, or other records are there
   deUpdateState,      // opened, closed, begun or ended an edit
   deCheckBrowseMode,  // the data set is about to leave the record
-  deUpdateRecord,     // the same while controls are disabled, and details don't follow
+  deUpdateRecord,     // controls are about to be disabled
 };
 
 class TDataSource : public TComponent {

@@ -30,6 +30,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <string>
@@ -219,9 +220,9 @@ class TDataSet : public TComponent {
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
 
-  // Data links get no events between these two calls, which may be nested: details don't follow. But controls are
-  // asked for what the user has typed when that is stored.
-  void DisableControls() { ++disabled_; }
+  // Data links get no events between these two calls, which may be nested: details don't follow. Controls hand over
+  // what the user has typed before.
+  void DisableControls();
   void EnableControls();
 
   virtual void DataEvent(TDataEvent event, TField* field = nullptr);
@@ -366,7 +367,7 @@ class TDataSet : public TComponent {
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
-  void PrepareToStore();
+  void NotifyBeforePost();
   std::unique_ptr<TField> OpenField(const TFieldDef& column, int32_t number);
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
@@ -377,7 +378,7 @@ class TDataSet : public TComponent {
   bool DropEdit();
   void EndEdit();
   void CheckCanModify() const;
-  void CheckStillAt(const TBookmark& identity);
+  void CheckStillAt(const TBookmark& identity, int searches);
   void CheckRequiredFields() const;
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
@@ -391,8 +392,9 @@ class TDataSet : public TComponent {
   bool hadRecord_ = false;        // while inserting: `spare_` is the record before
   size_t calcFieldsSize_ = 0;
   int disabled_ = 0;
-  bool isAheadOfControls_ = false;  // has another record than they show, as they are disabled
-  bool isStoring_ = false;          // calls handlers before the record is stored
+  std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
+  bool isStoring_ = false;        // calls BeforePost
+  int searches_ = 0;              // that have found a record
 
   std::vector<std::unique_ptr<TField>> fields_;
   std::vector<std::unique_ptr<TField>>

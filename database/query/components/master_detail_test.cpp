@@ -367,6 +367,24 @@ TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
   visits.FieldByName("reason").SetAsString("cough");
   visits.Post();
   EXPECT_EQ(visits.FieldByName("reason").AsString(), "cough");
+  visits.BeforePost = {};
+  visits.AfterPost = [&](TDataSet&) {
+    patients->Edit();
+    patients->FieldByName("name").SetAsString("Ann");
+    patients->Post();
+  };
+  patients->Edit();
+  visits.Edit();
+  visits.FieldByName("reason").SetAsString("fever");
+  patients->Post();  // after the visit
+  EXPECT_EQ(visits.FieldByName("reason").AsString(), "fever");
+  EXPECT_EQ(patients->FieldByName("name").AsString(), "Ann");
+  visits.AfterPost = {};
+  visits.BeforeEdit = [&](TDataSet&) { visits.Locate("id", {TKRVVariant(12)}); };
+  visits.Edit();  // what the program has selected elsewhere
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
+  visits.Cancel();
+  visits.BeforeEdit = {};
   visits.BeforePost = [](TDataSet& self) { self.Next(); };
   visits.Edit();
   visits.FieldByName("reason").SetAsString("fever");
