@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <numeric>
 #include <optional>
 #include <span>
 #include <unordered_set>
@@ -20,20 +21,13 @@ namespace krv {
 
 namespace {
 
-// A hash of each value, but for large objects.
-std::vector<uint64_t> HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
-  std::vector<uint64_t> hashes(fields.GetCount());
-  for (size_t i = 0; i < hashes.size(); ++i) {
-    const TKRVFieldDef& field = fields[i];
-    const bool isNull = IsBitSet(i, row);
-    if (isNull || IsBaseBlobType(field.Type)) {
-      hashes[i] = isNull;
-    } else {
-      const auto* const bytes = reinterpret_cast<const char*>(row) + field.MemoryOffset;
-      hashes[i] = std::hash<std::string_view>()({bytes, static_cast<size_t>(field.RecordSize)});
-    }
-  }
-  return hashes;
+// A hash of the value in a column; of large objects, only whether there is one.
+uint64_t HashValue(const TKRVFieldDefs& fields, size_t column, const std::byte* row) {
+  const TKRVFieldDef& field = fields[column];
+  const bool isNull = IsBitSet(column, row);
+  if (isNull || IsBaseBlobType(field.Type)) return isNull;
+  const auto* const bytes = reinterpret_cast<const char*>(row) + field.MemoryOffset;
+  return std::hash<std::string_view>()({bytes, static_cast<size_t>(field.RecordSize)});
 }
 
 }  // namespace
@@ -237,6 +231,7 @@ TKRVLocalCursor* TKRVQuery::CreateHandle() {
 
 void TKRVQuery::DestroyHandle() {
   isBehindMaster_ = false;
+  keys_.clear();
   EndRun();
 }
 
@@ -262,59 +257,74 @@ size_t TKRVQuery::BookmarkSize() const {
 TBookmark TKRVQuery::GetBookmarkData(const std::byte* buffer) {
   TBookmark bookmark = TKRVDataSet::GetBookmarkData(buffer);
   if (!context_->processor.ResultReadOnly()) return bookmark;
-  const std::vector<uint64_t> hashes = HashRow(Cursor()->TableFieldDefs, buffer);
+  std::vector<uint64_t> hashes(Cursor()->TableFieldDefs.GetCount());
+  for (size_t i = 0; i < hashes.size(); ++i)
+    hashes[i] = HashValue(Cursor()->TableFieldDefs, i, buffer);
   const std::span<const std::byte> bytes = std::as_bytes(std::span(hashes));
   bookmark.insert(bookmark.end(), bytes.begin(), bytes.end());
   return bookmark;
 }
 
 void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
+  if (!context_->processor.ResultReadOnly()) return TKRVDataSet::InternalGotoBookmark(bookmark);
+  TKRVLocalCursor& rows = *Cursor();
+  if (bookmark.size() != BookmarkSize()) return rows.SetToEnd();  // a row with other columns
   TKRVDataSet::InternalGotoBookmark(bookmark);
-  if (!context_->processor.ResultReadOnly()) return;
-  std::vector<uint64_t> wanted(Cursor()->TableFieldDefs.GetCount());
+  std::vector<uint64_t> wanted(rows.TableFieldDefs.GetCount());
   std::memcpy(wanted.data(), bookmark.data() + TKRVDataSet::BookmarkSize(),
               wanted.size() * sizeof(uint64_t));
-  TKRVLocalCursor& rows = *Cursor();
   std::byte* const bufferBefore = rows.RecordBuffer;
   {
     const CursorRecord row(rows);
-    const auto isRow = [&] { return HashRow(rows.TableFieldDefs, row.Bytes()) == wanted; };
-    if (rows.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok || !isRow()) {
+    const auto isWanted = [&](const Columns& columns) {
+      return std::ranges::all_of(columns, [&](size_t column) {
+        return HashValue(rows.TableFieldDefs, column, row.Bytes()) == wanted[column];
+      });
+    };
+    const auto find = [&](const Columns& columns) {
       rows.SetToBegin();
-      while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok && !isRow()) {
-      }
-      if (rows.Eof) GoToChangedRow(wanted, row.Bytes());
-    }
+      while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok)
+        if (isWanted(columns)) return true;
+      return false;
+    };
+    // Some of its values may have changed since the bookmark was taken. Its key hasn't. Without it, the row is gone.
+    Columns all(wanted.size());
+    std::iota(all.begin(), all.end(), 0);
+    if (rows.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok || !isWanted(all))
+      if (!find(all)) std::ranges::any_of(Keys(), find);
   }
   rows.RecordBuffer = bufferBefore;
 }
 
-// Some of the row's values have changed since the bookmark was taken. Its key hasn't: that is the first column in which
-// no value comes twice, or the first such column of whole numbers, behind a name. Without it, the row is gone.
-void TKRVQuery::GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row) {
-  struct Column {
-    bool IsNumber;
-    bool HasRepetitions = false;
-    std::unordered_set<uint64_t> Values = {};
-    std::optional<TKRVRecordID> Row = {};  // with the wanted value
-  };
+// Columns that tell the rows of a copy apart: the first one in which no value comes twice, or all such ones of whole
+// numbers, behind a name. If there is none, as many of the first columns as do it together.
+const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
+  if (!keys_.empty()) return keys_;
   TKRVLocalCursor& rows = *Cursor();
-  std::vector<Column> columns;
-  for (size_t i = 0; i < wanted.size(); ++i)
-    columns.push_back({.IsNumber = IsIntegerType(rows.TableFieldDefs[i].Type)});
-  rows.SetToBegin();
-  while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
-    const std::vector<uint64_t> hashes = HashRow(rows.TableFieldDefs, row);
-    for (size_t i = 0; i < columns.size(); ++i) {
-      Column& column = columns[i];
-      if (column.HasRepetitions) continue;
-      column.HasRepetitions = !column.Values.insert(hashes[i]).second;
-      if (hashes[i] == wanted[i]) column.Row = rows.CurrentRecordID;
+  const TKRVFieldDefs& fields = rows.TableFieldDefs;
+  const auto isKey = [&](const Columns& columns) {
+    std::unordered_set<uint64_t> known;
+    rows.SetToBegin();
+    while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+      uint64_t values = 0;
+      for (const size_t column : columns)
+        values = 31 * values + HashValue(fields, column, rows.RecordBuffer);
+      if (!known.insert(values).second) return false;
     }
+    return true;
+  };
+  Columns first, numbers;
+  for (size_t i = 0; i < fields.GetCount(); ++i) {
+    const bool isNumber = IsIntegerType(fields[i].Type);
+    if ((!first.empty() && !isNumber) || !isKey({i})) continue;
+    if (first.empty()) first = {i};
+    if (isNumber) numbers.push_back(i);
   }
-  std::erase_if(columns, [](const Column& column) { return column.HasRepetitions; });
-  for (const auto& key : {columns.begin(), std::ranges::find_if(columns, &Column::IsNumber)})
-    if (key != columns.end() && key->Row) return rows.SetBookmark({.RecordID = *key->Row});
+  if (first.empty())
+    for (size_t i = 0; i < fields.GetCount() && !isKey(first); ++i) first.push_back(i);
+  keys_ = {first};
+  if (!numbers.empty()) keys_.push_back(numbers);
+  return keys_;
 }
 
 // Returns a function that, when the query has run again with the same values, moves to the current row or, if that is

@@ -244,8 +244,22 @@ TEST_F(QueryTest, ABookmarkLeadsToTheRowThatWasEdited) {
   EXPECT_EQ(list.FieldByName("title").AsString(), "wash");
   EXPECT_THROW(goBackAfter("DELETE FROM tasks WHERE id = 2"), EDatabaseError)
       << "others share its state alone";
+  Run("CREATE TABLE grades (pupil INTEGER, lesson INTEGER, grade INTEGER)");
+  for (const char* grade : {"1, 1, 5", "1, 2, 5", "2, 1, 5", "2, 2, 5"})
+    Run("INSERT INTO grades VALUES (" + std::string(grade) + ")");
+  list.SetSQL("SELECT * FROM grades ORDER BY pupil, lesson");
+  list.Open();
+  list.MoveBy(2);
+  const TBookmark mark = list.GetBookmark();
+  Run("UPDATE grades SET grade = 1 WHERE pupil = 2 AND lesson = 1");
+  list.Refresh();
+  list.GotoBookmark(mark);
+  EXPECT_EQ(list.FieldByName("grade").AsInteger(), 1);
+  list.SetSQL("SELECT pupil, grade FROM grades");
+  list.Open();
+  EXPECT_THROW(list.GotoBookmark(mark), EDatabaseError) << "of other columns";
   list.Close();
-  Run("DROP TABLE tasks");
+  Run("DROP TABLE tasks; DROP TABLE grades");
 }
 
 }  // namespace

@@ -130,7 +130,8 @@ class TKRVQuery : public TKRVDataSet {
   void EndContext();
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
-  void GoToChangedRow(const std::vector<uint64_t>& wanted, const std::byte* row);
+  using Columns = std::vector<size_t>;
+  const std::vector<Columns>& Keys();
   std::function<bool()> WayBack();
 
   std::string sql_;
@@ -138,6 +139,7 @@ class TKRVQuery : public TKRVDataSet {
   TParams ranWith_;                   // in the last run
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
+  std::vector<Columns> keys_;         // of the rows, once a bookmark needed them
   bool isRunning_ = false;            // a handler of progress events may want to close
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
