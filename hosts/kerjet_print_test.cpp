@@ -362,6 +362,10 @@ TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
   PrintJob numbered(binder, {false, KJTTDownloadCID, KJPSDownloadDefault, 2});
   const std::string texts = Show(numbered, ligatureAndCapital);
   EXPECT_TRUE(Has(texts, "8 <00660069> |") && Has(texts, "<000b0066>")) << texts;
+  // Programs that make documents of jobs don't take the names of these fonts apart.
+  PrintJob type42(binder, {false, KJTTDownloadType42, KJPSDownloadDefault, 2});
+  const std::string both = Show(type42, ligatureAndCapital);
+  EXPECT_TRUE(Has(both, "/f_i.g8 <00660069> def") && Has(both, "/f.g11 <0066> def")) << both;
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

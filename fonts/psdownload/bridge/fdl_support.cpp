@@ -81,7 +81,8 @@ PSFontKind FDLSupport::Kind() const {
 }
 
 bool FDLSupport::TakesTexts() const {
-  return kind_ == DownloadKind::CffAsCID || kind_ == DownloadKind::TrueTypeAsCID;
+  return kind_ == DownloadKind::CffAsCID || kind_ == DownloadKind::TrueTypeAsCID ||
+         kind_ == DownloadKind::Type42;
 }
 
 bool FDLSupport::DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm) {

@@ -212,11 +212,11 @@ Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
     if (glyph == 0) return;
     const CodeRun run =
         toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
-    if (run)
+    if (!run)
+      others.push_back(glyph);
+    else if (Kind() == PSFontKind::CID)  // elsewhere the names tell it
       texts.push_back(
           {static_cast<uint16_t>(glyph), String(run.Bytes().begin(), run.Bytes().end())});
-    else
-      others.push_back(glyph);
   };
   try {
     for (uint32_t glyph = 0; glyphs.wholeFont && glyph < glyphCount_; ++glyph) add(glyph);

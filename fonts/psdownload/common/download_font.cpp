@@ -58,7 +58,8 @@ DownloadStatus DownloadFont::DownloadFontGlyphs(const GlyphList& glyphs, uint32_
   }
   return Run([&] {
     const uint32_t used = state_->DownloadGlyphs(*this, glyphs);
-    DownloadTexts(glyphs.texts);
+    // A Type 42 font has them already, by the glyphs' names.
+    if (kind_ != DownloadKind::Type42) DownloadTexts(glyphs.texts);
     if (vm) *vm = used;
   });
 }

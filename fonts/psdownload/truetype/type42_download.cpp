@@ -112,7 +112,8 @@ class Type42Download final : public TrueTypeDownload {
     if (isCID_) {
       WriteCompositeFont(channel);
     } else {
-      ChannelWriteLine(channel, "Type42DictEnd");
+      ChannelFormatLine(channel, "/FontInfo 1 dict dup begin %s end def Type42DictEnd",
+                        kCIDTextsEntry);
     }
   }
 
@@ -168,15 +169,29 @@ class Type42Download final : public TrueTypeDownload {
   }
 
   void WriteCharStrings(DownloadFont& font, const GlyphList& glyphs) {
+    OutputChannel& channel = font.Channel();
     String entries;
+    Vector<std::pair<String, std::string_view>> texts;  // by the glyphs' names
     for (size_t i = 0; i < glyphs.ids.size(); ++i) {
       const uint32_t id = glyphs.ids[i];
-      if (id < glyphs_.Count() && progress.sentGlyphs.Insert(id))
-        entries += FormatText("%s %d def\r\n", PSName(GlyphKey(font, glyphs, i)), id);
+      if (id >= glyphs_.Count() || !progress.sentGlyphs.Insert(id)) continue;
+      const String name = PSName(GlyphKey(font, glyphs, i));
+      entries += FormatText("%s %d def\r\n", name, id);
+      const auto text = std::ranges::find(glyphs.texts, id, &CIDText::cid);
+      if (text != glyphs.texts.end()) texts.emplace_back(name, text->characters);
     }
     if (entries.empty()) return;
-    ChannelFormatLine(font.Channel(), "%s findfont /CharStrings get begin\r\n%send", NameWith(""),
+    ChannelFormatLine(channel, "%s findfont /CharStrings get begin\r\n%send", NameWith(""),
                       entries);
+    if (texts.empty()) return;
+    ChannelFormatLine(channel, "%s findfont /FontInfo get /GlyphNames2Unicode get begin",
+                      NameWith(""));
+    for (const auto& [name, text] : texts) {
+      ChannelWriteString(channel, name + " <");
+      ChannelWriteHex(channel, BytesOf(text));
+      ChannelWriteLine(channel, "> def");
+    }
+    ChannelWriteLine(channel, "end");
   }
 
   const bool isCID_;

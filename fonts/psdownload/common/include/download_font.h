@@ -73,7 +73,7 @@ struct FontRequest {
   bool useGlyphNames = true;           // trust the caller's glyph names
 };
 
-// The characters that a CID shows, in UTF-16 with the high byte first.
+// The characters that a CID shows, or a glyph of a Type 42 font, in UTF-16 with the high byte first.
 struct CIDText {
   uint16_t cid;
   String characters;
@@ -90,7 +90,8 @@ struct GlyphList {
   std::span<const char* const> names = {};
   std::span<const uint16_t> codes = {};
   bool wholeFont = false;  // then the lists are empty
-  // The texts of any glyphs, for CIDFonts that the library makes.
+  // The texts of any glyphs, for CIDFonts that the library makes. Type 42 fonts take those that names such as
+  // "uni0416" can't tell.
   std::span<const CIDText> texts = {};
 };
 
@@ -176,9 +177,9 @@ inline constexpr std::string_view kNotdefEncodingText =
 // the end defines the composite font NAME-Identity-H or -V over the CIDFont NAME.
 void BeginCompositeFont(OutputChannel& channel);
 void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertical);
-// The entry of a CIDFont's FontInfo that DownloadFont fills with the texts of its CIDs. A program
-// that converts the job into a document takes the text of the glyphs from there, so that readers
-// can search and copy it.
+// The entry of FontInfo that is filled with the texts of a CIDFont's CIDs, and of some glyphs of a Type 42 font by
+// their names. A program that converts the job into a document takes the text of the glyphs from there, so that
+// readers can search and copy it.
 inline constexpr std::string_view kCIDTextsEntry = "/GlyphNames2Unicode 1 dict def";
 // The entry by which a CIDFont's glyphs follow each other downwards under a vertical CMap.
 String VerticalMetricsEntry(double unitsPerEm);
