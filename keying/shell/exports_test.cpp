@@ -1,6 +1,7 @@
 // The exports, as a host sees them.
 
 #include <gmock/gmock.h>
+#include <tcl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -509,6 +510,16 @@ TEST_F(ExportsTest, ThreadsThatLoadSettingsLeaveNothingBehind) {
   const long before = pagesAfter(20);
   EXPECT_LT(pagesAfter(200) - before, 200 * 10);  // 40 KB each
   std::remove(path.c_str());
+}
+
+// Tk, too, counts on that: when it is released in one thread, it fails in the next.
+TEST_F(ExportsTest, AThreadOfTheHostKeepsItsOwnTcl) {
+  static int released = 0;
+  std::thread([&] {
+    Tcl_CreateThreadExitHandler([](void*) { ++released; }, nullptr);
+    EXPECT_EQ(Execute("setHue 1"), 0);
+  }).join();
+  EXPECT_EQ(released, 0);
 }
 
 TEST_F(RenderTest, ReportsThatMemoryRanOut) {

@@ -1,5 +1,6 @@
 // The exports that save and load settings files.
 
+#include <future>
 #include <optional>
 #include <string>
 
@@ -23,7 +24,10 @@ int KelExecuteCommands(void*, ControlBlock block, const char* path) {
     controls.ResumeShadow();
     controls.SetAlgorithm(kvx::kMainAlgorithm);
     controls.SetBGMode(kvx::kOverImage);
-    const auto result = kvx::Interpreter(controls).Evaluate(*text);
+    const auto result = std::async(std::launch::async, [&] {
+                          const kvx::TclThread end;
+                          return kvx::Interpreter(controls).Evaluate(*text);
+                        }).get();
     if (result.code != 0) kvx::LogPrintf("%s: %s", path, result.text.c_str());
     return result.code;
   });

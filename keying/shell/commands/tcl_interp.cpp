@@ -3,7 +3,6 @@
 #include <langinfo.h>
 #include <signal.h>
 #include <tcl.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -32,19 +31,6 @@ const struct TclStart {
     sigaction(SIGPIPE, &onBrokenPipe, nullptr);
   }
 } tclStart;
-
-// Releases what Tcl keeps for a thread. The main thread ends with the process, when the host may still use Tcl.
-struct ThreadEnd {
-  ~ThreadEnd() {
-    if (!isKept) Tcl_FinalizeThread();
-  }
-  bool isKept = gettid() == getpid();
-};
-
-ThreadEnd& AtThreadEnd() {
-  static thread_local ThreadEnd end;
-  return end;
-}
 
 // Runs one of Tcl's two conversions between its own encoding and the system's.
 std::string Recode(decltype(Tcl_UtfToExternalDString) convert, const char* text) {
@@ -106,9 +92,9 @@ ScriptLocale::~ScriptLocale() {
   if (own_) freelocale(own_);
 }
 
-TclInterp::TclInterp() : tcl_(Tcl_CreateInterp(), Tcl_DeleteInterp) { AtThreadEnd(); }
+TclThread::~TclThread() { Tcl_FinalizeThread(); }
 
-void TclInterp::KeepThread() { AtThreadEnd().isKept = true; }
+TclInterp::TclInterp() : tcl_(Tcl_CreateInterp(), Tcl_DeleteInterp) {}
 
 void TclInterp::Define(const std::string& name, const char* usage, Command command) {
   const size_t least = *usage ? 1 + std::ranges::count(std::string_view(usage), ' ') : 0;

@@ -39,7 +39,6 @@ Tcl_Obj* Word(std::string_view text) {
 }  // namespace
 
 TkWindow::TkWindow() {
-  KeepThread();
   // Tk takes the name under which `send` finds the application from its command line.
   Tcl_SetVar(Handle(), "argv", "-name corvane", TCL_GLOBAL_ONLY);
   if (const std::string display = connection_.NameForTk(); !display.empty()) {

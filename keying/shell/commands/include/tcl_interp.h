@@ -53,6 +53,12 @@ class ScriptLocale {
   locale_t before_, own_;
 };
 
+// Releases what Tcl keeps for a thread, at its end. Only for threads of the library's own: in another, the host may
+// use Tcl itself.
+struct TclThread {
+  ~TclThread();
+};
+
 class TclInterp : public ScriptHost {
  public:
   // An exception that leaves a command becomes an error of the script, with what() as its message.
@@ -69,10 +75,6 @@ class TclInterp : public ScriptHost {
   Result Evaluate(const std::string& script) override;
 
  protected:
-  // What Tcl keeps for a thread is released when that ends. Windows need it until the process ends: Tk in another
-  // thread would use it, too.
-  static void KeepThread();
-
   Tcl_Interp* Handle() const { return tcl_.get(); }
 
  private:
