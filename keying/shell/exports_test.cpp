@@ -463,9 +463,6 @@ TEST_F(ExportsTest, TheHostKeepsItsLocale) {
 }
 
 TEST_F(ExportsTest, TheHostKeepsItsLocaleWhileThreadsLoadSettings) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "Tcl keeps some bytes of each thread that has used it";
-#endif
   const std::string before = std::setlocale(LC_ALL, nullptr);
   ASSERT_TRUE(std::setlocale(LC_ALL, "C.UTF-8"));
   std::atomic<bool> isLoading = true;
@@ -514,6 +511,9 @@ TEST_F(ExportsTest, ThreadsThatLoadSettingsLeaveNothingBehind) {
 
 // Tk, too, counts on that: when it is released in one thread, it fails in the next.
 TEST_F(ExportsTest, AThreadOfTheHostKeepsItsOwnTcl) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Tcl keeps some bytes of each thread that has used it";
+#endif
   static int released = 0;
   std::thread([&] {
     Tcl_CreateThreadExitHandler([](void*) { ++released; }, nullptr);
