@@ -89,7 +89,8 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
   LogPrintf("View Rectangle: %s is dirty, will re-render", stale);
   SetView(rects.view);
   KeyRect();
-  window.Send("redraw");
+  // What a tool reads without the clean-up would flash up in the window.
+  if (renderer_.goal_ != RenderGoal::Uncleaned) window.Send("redraw");
   window.Send("update");
   renderer_.UpdateProgress("Processing", 100, 100);
   if (!controls_.GetGUI()) return;

@@ -262,8 +262,10 @@ TEST_F(MouseToolTest, WhatTheCleanupHasRemovedComesBack) {
     controls.SetClassicCleanUp(300);
     renderer.process();
     ASSERT_EQ(Opacity(), 0);
+    window.scripts.clear();
     Click(kHoldDetail, kMiddle);
     EXPECT_NEAR(Opacity(), veil, 3) << algorithm;
+    EXPECT_EQ(std::ranges::count(window.scripts, "redraw"), 1) << "shown without the clean-up";
     EXPECT_TRUE(controls.GetCleanup());
   }
 }
