@@ -7,6 +7,7 @@
 #include "exceptions.h"
 #include "machine.h"
 #include "paths.h"
+#include "product.h"
 #include "restart_changes.h"
 #include "restart_list.h"
 #include "setup_registry.h"
@@ -85,6 +86,8 @@ bool RemoveFolders(const SetupOptions& options, const std::vector<std::string>& 
     if (IsOnSystemDrive(folder) && FullPath(folder) != kSystemDrive)
       allGone &= RemoveFolderNowOrAtRestart(folder);
   for (const std::string& folder : foldersAbove) RemoveFolderNowOrAtRestart(folder);
+  // On 95 and 98, older setups have made the start menu's group here.
+  RemoveFolderNowOrAtRestart(AppendPath(WindowsFolder(), kProductName));
   return allGone;
 }
 
