@@ -41,9 +41,13 @@ TKRVVariant ReadNumber(TKRVExprNode& node) {
 
 bool IsText(Ptr* operand) { return !ReadNumber(**operand).IsNull(); }
 
+bool IsList(const TKRVExprNode& node) {
+  const auto* const subquery = dynamic_cast<const TKRVExprNodeSubquery*>(&node);
+  return subquery && !subquery->IsOneValue();
+}
+
 bool IsFraction(const Ptr& operand) {
-  const auto* const subquery = dynamic_cast<const TKRVExprNodeSubquery*>(operand.get());
-  return !operand->AsConst() && !(subquery && !subquery->IsOneValue()) &&
+  return !operand->AsConst() && !IsList(*operand) &&
          !dynamic_cast<const TKRVExprNodeShownNumber*>(operand.get()) && IsNumber(&operand) &&
          !IsIntegerType(TypeOf(*operand));
 }
@@ -60,10 +64,13 @@ BaseType EndsOfSpan(const TKRVExprNode& node) {
   return IsBaseDateTimeType(type) ? type : EndsOfSpan(*node.Children[0]);
 }
 
-// Makes a text constant beside a span a TIME. A longer span, such as '40:00', would be compared letter by letter.
+// Makes a text constant beside a span a TIME, unless it is a number. A longer span, such as '40:00', would be compared
+// letter by letter.
 void ReadTime(TKRVExprNode& node) {
   TKRVExprNodeConst* const constant = node.AsConst();
-  if (!constant || !constant->Value.IsString() || constant->Value.IsNull()) return;
+  if (!constant || !constant->Value.IsString() || constant->Value.IsNull() ||
+      !ReadNumber(node).IsNull())
+    return;
   const std::string text = constant->Value.GetAsString();
   const auto time = TimeFromText(text);
   if (!time) {
@@ -74,21 +81,8 @@ void ReadTime(TKRVExprNode& node) {
   constant->Value.Put(BaseType::Time, *time);
 }
 
-}  // namespace
-
-const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
-  const TKRVVariant& value = Children[0]->GetValue();
-  if (value.IsNull()) return value;
-  if (value.DataType() != BaseType::Extended) {
-    const double number = value.GetAsDouble();
-    if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
-  }
-  value_ = value;
-  value_.ConvertToType(BaseType::String);
-  value_.SetDataType(BaseType::Float);
-  return value_.IsNull() ? value : value_;  // infinity, or an EXTENDED beyond all doubles
-}
-
+// A text constant that is a number, such as a parameter with what somebody has typed, counts as a number beside a
+// number. So it equals all numbers that show the same digits, as a text does.
 void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   const std::span others = std::span(operands).subspan(1);
   const bool isText = IsText(operands[0]);
@@ -106,10 +100,12 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   }
 }
 
+// Beside what lies between two moments, a number of days as in went - came < '00:05', a TIME and a text that is one
+// count as a part of a day.
 void MatchTimes(Ptr& left, Ptr& right) {
   for (const auto& [span, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
     const BaseType ends = EndsOfSpan(**span);
-    if (ends == BaseType::None) continue;
+    if (ends == BaseType::None || IsList(**time)) continue;
     ReadTime(**time);
     if (ends == BaseType::Time || TypeOf(**time) != BaseType::Time) return;
     TKRVVariant day;
@@ -120,6 +116,26 @@ void MatchTimes(Ptr& left, Ptr& right) {
         std::make_unique<TKRVExprNodeConst>(std::move(day)));
     return;
   }
+}
+
+}  // namespace
+
+const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
+  const TKRVVariant& value = Children[0]->GetValue();
+  if (value.IsNull()) return value;
+  if (value.DataType() != BaseType::Extended) {
+    const double number = value.GetAsDouble();
+    if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
+  }
+  value_ = value;
+  value_.ConvertToType(BaseType::String);
+  value_.SetDataType(BaseType::Float);
+  return value_.IsNull() ? value : value_;  // infinity, or an EXTENDED beyond all doubles
+}
+
+void MatchOperands(const std::vector<Ptr*>& operands) {
+  for (Ptr* const other : std::span(operands).subspan(1)) MatchTimes(*operands[0], *other);
+  CountTextsAsNumbers(operands);
 }
 
 }  // namespace krv

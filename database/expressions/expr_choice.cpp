@@ -122,7 +122,7 @@ void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
   if (isSearched_) return;
   std::vector<Ptr*> compared = {&Children[0]};
   for (size_t i = FirstWhen(); i < EndOfWhens(); i += 2) compared.push_back(&Children[i]);
-  CountTextsAsNumbers(compared);
+  MatchOperands(compared);
 }
 
 const TKRVVariant& TKRVExprNodeCase::GetValue() {

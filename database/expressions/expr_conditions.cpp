@@ -80,7 +80,7 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
   if (ComparesValues()) {
     std::vector<Ptr*> operands;
     for (Ptr& child : Children) operands.push_back(&child);
-    CountTextsAsNumbers(operands);
+    MatchOperands(operands);
   }
   if (Children.empty() || !Children[0]->AsField()) return;
   const BaseType type = Children[0]->AsField()->GetColumn()->Type;
@@ -97,7 +97,6 @@ void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   quick_ = Quick::None;
   if (Options.PartialCompare) return;
-  MatchTimes(Children[0], Children[1]);
   for (const size_t side : {0, 1}) {
     const TKRVExprNodeField* field = Children[side]->AsField();
     const auto* constant = Children[1 - side]->AsConst();
@@ -206,10 +205,6 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
-  if (Operator == TKRVExprOperator::Between || Operator == TKRVExprOperator::NotBetween) {
-    MatchTimes(Children[0], Children[1]);
-    MatchTimes(Children[0], Children[2]);
-  }
   order_.clear();
   early_ = 0;
   if (Operator != TKRVExprOperator::And && Operator != TKRVExprOperator::Or) return;

@@ -23,13 +23,8 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
   TKRVVariant value_;
 };
 
-// Prepares bound operands, the first of which is compared with each of the others. A text constant that is a
-// number, such as a parameter with what somebody has typed, counts as a number beside a number. So it equals all
-// numbers that show the same digits, as a text does.
-void CountTextsAsNumbers(const std::vector<TKRVExprNode::Ptr*>& operands);
-
-// Prepares two bound operands. Beside what lies between two moments, a number of days as in
-// went - came < '00:05', a TIME and a text that is one count as a part of a day.
-void MatchTimes(TKRVExprNode::Ptr& left, TKRVExprNode::Ptr& right);
+// Prepares bound operands, the first of which is compared with each of the others, where one of them would be compared
+// letter by letter though it says how it is meant: pieces < '3', went - came < '00:05'.
+void MatchOperands(const std::vector<TKRVExprNode::Ptr*>& operands);
 
 }  // namespace krv

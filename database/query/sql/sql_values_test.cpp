@@ -197,6 +197,8 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
       {"went - came > '10:00'", "2; 3"},
       {"CAST('10:00' AS TIME) < went - came", "2; 3"},
       {"went - came = '11:00'", "2"},
+      {"went - came IN ('1', '11:00')", "2"},
+      {"CASE went - came WHEN '11:00' THEN 1 ELSE 0 END = 1", "2"},
       {"went - came BETWEEN '00:01' AND '12:00'", "1; 2"},
       {"went - came > closes", "2"},
       {"went - came > '0.5'", "3"},
