@@ -357,6 +357,22 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsPosted) {
   EXPECT_EQ(Ids(query), "111 113 ");
 }
 
+// A report reads the details of each record to the end.
+TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
+  Run("UPDATE patients SET name = 'Anna'");
+  patients->Refresh();
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.SetSQL("SELECT * FROM visits WHERE reason <> :name ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  query.Last();
+  patients->Refresh();
+  EXPECT_TRUE(query.Eof());
+  patients->Next();
+  EXPECT_TRUE(query.Bof());
+}
+
 TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
   visits.BeforePost = [&](TDataSet&) {
     patients->Edit();

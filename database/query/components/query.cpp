@@ -119,7 +119,9 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   failedLine_ = 0;
   if (sql_.empty())
     throw EKRVException(errors::QueryWithoutStatement, "No SQL statement available");
-  if (const TDataSet* master = masterLink_.DataSet(); master && master->Active()) {
+  ranFor_.clear();
+  if (TDataSet* const master = masterLink_.DataSet(); master && master->Active()) {
+    ranFor_ = master->GetBookmark();
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
@@ -327,13 +329,13 @@ const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
   return keys_;
 }
 
-// Returns a function that, when the query has run again with the same values, moves to the current row or, if that is
-// gone, to its place.
+// Returns a function that, when the query has run again for the same record of the master and with the same values,
+// moves to the current row or, if that is gone, to its place.
 std::function<bool()> TKRVQuery::WayBack() {
-  return [this, values = ranWith_, mark = GetBookmark(),
+  return [this, master = ranFor_, values = ranWith_, mark = GetBookmark(),
           record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
-    const bool isSame =
-        std::ranges::equal(values, ranWith_, IsSameValue, &TParam::Value, &TParam::Value);
+    const bool isSame = master == ranFor_ && std::ranges::equal(values, ranWith_, IsSameValue,
+                                                                &TParam::Value, &TParam::Value);
     const bool hadRecord = mark.size() == BookmarkSize() && record.size() == GetRecordSize();
     if (!isSame || !hadRecord) return false;
     InternalGotoBookmark(mark);

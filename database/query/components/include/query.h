@@ -137,6 +137,7 @@ class TKRVQuery : public TKRVDataSet {
   std::string sql_;
   bool isTextNew_ = false;            // set since the last run
   TParams ranWith_;                   // in the last run
+  TBookmark ranFor_;                  // the master's record then
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
   std::vector<Columns> keys_;         // of the rows, once a bookmark needed them
