@@ -290,14 +290,24 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
 }
 
 // Notes in the buffer which record it has.
-void TKRVDataSet::MarkStored(std::byte* buffer) const {
+void TKRVDataSet::MarkStored(std::byte* buffer) {
+  readBefore_.clear();
   cursor_->CurrentRecordID.Write(buffer + cursor_->DataSize);
   buffer[cursor_->FullRecordSize()] = std::byte{0};
 }
 
 void TKRVDataSet::InternalFirst() { cursor_->SetToBegin(); }
 void TKRVDataSet::InternalLast() { cursor_->SetToEnd(); }
-void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) { cursor_->StandOn(buffer); }
+
+// Another user may have moved the record within the index before ShowReadAnew. The program goes on from where it has met
+// the record: else it would meet others twice, or never.
+void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) {
+  const size_t idPlace = cursor_->DataSize;
+  const bool isSame =
+      !readBefore_.empty() && std::equal(readBefore_.begin() + static_cast<ptrdiff_t>(idPlace),
+                                         readBefore_.end(), buffer + idPlace);
+  cursor_->StandOn(isSame ? readBefore_.data() : buffer);
+}
 
 // Moves the cursor to a record for a short time; KeptPlace moves it back.
 void TKRVDataSet::GoTo(const std::byte* record) {
@@ -640,7 +650,9 @@ void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value)
 
 // Another user may have stored the current record with the large object that was just read.
 void TKRVDataSet::ShowReadAnew() {
-  if (!std::exchange(cursor_->HasReadAnew, false) || InHand()) return;
+  std::vector<std::byte> before = std::exchange(cursor_->ReadBefore, {});
+  if (before.empty() || InHand()) return;
+  if (readBefore_.empty()) readBefore_ = std::move(before);
   GetCalcFields(ActiveBuffer());
   DataEvent(deDataSetChange);
 }

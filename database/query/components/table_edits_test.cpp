@@ -224,6 +224,14 @@ TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
   EXPECT_EQ(label.shown, "Berta");
   change("Notes = 'new'");
   EXPECT_EQ(notes.AsString(), "new") << "the other fields are as they were";
+
+  // In the middle of a walk, a record that moves in the index doesn't take the program along.
+  table.SetIndexName("ByYear");
+  EXPECT_TRUE(table.Locate("Id", {TKRVVariant(1)}));
+  change("Year = 2005, Notes = 'late'");
+  EXPECT_EQ(notes.AsString(), "late");
+  table.Next();
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Bert");
 }
 
 // Before the user has typed anything.

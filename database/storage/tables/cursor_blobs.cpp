@@ -44,8 +44,8 @@ void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert
                                  : "Error reading record - record was deleted by other process");
     if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read &&
         !table.HasSameBlob(RecordBuffer, stored, fieldNo)) {
+      ReadBefore.assign(RecordBuffer, RecordBuffer + FullRecordSize());
       std::memcpy(RecordBuffer, stored, DataSize);
-      HasReadAnew = true;
     }
     use(fieldNo);
   };

@@ -217,7 +217,7 @@ class TKRVDataSet : public TDataSet {
   void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
   bool FindNextRecord(TKRVGetMode mode, std::byte* buffer);
-  void MarkStored(std::byte* buffer) const;
+  void MarkStored(std::byte* buffer);
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void ShowReadAnew();
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
@@ -242,6 +242,8 @@ class TKRVDataSet : public TDataSet {
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;  // the record as it was when editing began
+  std::vector<std::byte>
+      readBefore_;  // the current record as it was before ShowReadAnew; empty: as it is
   // Errors of BLOB streams that ended while the record is edited, by FieldNo.
   std::map<int32_t, std::exception_ptr> blobFailures_;
   std::vector<TKRVBLOBStream*> writtenStreams_;  // with data for the edited record

@@ -347,8 +347,8 @@ class TKRVLocalCursor : public TKRVCursor {
   // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
-  // Set when one of these has read the whole of RecordBuffer anew, as others had changed the field since.
-  bool HasReadAnew = false;
+  // When one of these has read the whole of RecordBuffer anew, as others had changed the field since: the record as it was.
+  std::vector<std::byte> ReadBefore;
   // Reads a whole value. NULL is empty.
   void ReadBlob(size_t field, bool isInsert, bool isEdit, TKRVVariant& value);
   // Writes a whole value, which a new record gets or one that is being edited. Empty: NULL.
