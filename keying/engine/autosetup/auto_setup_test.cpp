@@ -217,6 +217,15 @@ TEST_F(AutoSetupTest, RestoredDetailLeavesWhatIsCleanClean) {
   }
 }
 
+// Else the next stroke against noise would take the second one's hair again.
+TEST_F(AutoSetupTest, TwoStrokesOnHairBringNoHazeBackEither) {
+  controls.SetCleanUp(112);
+  controls.SetCUThreshold(0);
+  for (const int hair : {100, 148}) DetailCleanupSetup(std::array{hair}, controls);
+  EXPECT_GE(controls.GetCUThreshold(), 147);
+  EXPECT_GE((222 - controls.GetCUThreshold()) / 255.0 * controls.GetCleanUp() / 100, 0.9);
+}
+
 TEST_F(AutoSetupTest, AStrokeAlongHairBringsNoHazeBackHoweverStrongTheCleanupIs) {
   for (const int strength : {150, 300, 500}) {
     controls.SetCleanUp(strength);

@@ -25,13 +25,15 @@ struct Cleanup {
 
   // Gives the pixels of a stroke their opacity back. The least transparent one gets all of it, whatever that
   // takes. The others get as much as leaves haze clear, such as that between strands of hair: the gain rises with
-  // the threshold. A gain above kSteepest would show grain that is nearly clear.
+  // the threshold. A gain above kSteepest would show grain that is nearly clear: only for the least transparent
+  // pixel it goes almost to its end, as haze that came back with that would have to be removed again.
   Cleanup Keeping(std::span<const int> transparencies, double fullScale) const {
-    constexpr double kSteepest = 2.5;
+    constexpr double kSteepest = 2.5, kAlmostMost = 4.9;
     constexpr double kHaze = 0.7;  // clear pixels from this transparency on stay clear
     constexpr double kSmallLoss = 0.15;
     if (gain <= 0) return *this;
-    const double steep = std::max(gain, kSteepest), clear = threshold + 1 / gain;
+    double steep = std::max(gain, kSteepest);
+    const double clear = threshold + 1 / gain;
     const double haze = std::max(clear, kHaze);
     double most = 0, least = 1;
     for (const int transparency : transparencies) {
@@ -40,7 +42,10 @@ struct Cleanup {
       least = std::min(least, share);
     }
     double raised = most > 0 ? std::min(most + kMargin, haze - 1 / steep) : threshold;
-    if (least < 1 && (least - std::max(raised, threshold)) * steep > kSmallLoss) raised = least;
+    if (least < 1 && (least - std::max(raised, threshold)) * steep > kSmallLoss) {
+      raised = least;
+      steep = std::max(steep, kAlmostMost);
+    }
     if (raised <= threshold) return *this;
     const double needed = 1 / (std::max(clear, raised + 1 / steep) - raised);
     return {raised, needed > gain + 1e-6 ? needed + 0.01 : gain};
