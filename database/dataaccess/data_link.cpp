@@ -67,6 +67,8 @@ void TDataLink::DataEvent(TDataEvent event, TField* field) {
     CheckBrowseMode();
   } else if (event == deUpdateRecord) {
     UpdateRecord();
+  } else if (event == deRecordRead) {
+    RecordRead();
   } else {
     RecordChanged(event == deFieldChange ? field : nullptr);
   }

@@ -26,6 +26,7 @@ enum TDataEvent {
   deUpdateState,      // opened, closed, begun or ended an edit
   deCheckBrowseMode,  // the data set is about to leave the record
   deUpdateRecord,     // controls are about to be disabled
+  deRecordRead,       // the current record was read anew while it was shown; details don't follow
 };
 
 class TDataSource : public TComponent {
@@ -67,6 +68,7 @@ class TDataLink {
   virtual void RecordChanged(TField* /*field; null: all*/) {}
   virtual void CheckBrowseMode() {}  // a control hands over what the user has typed
   virtual void UpdateRecord() { CheckBrowseMode(); }
+  virtual void RecordRead() { RecordChanged(nullptr); }
 
  private:
   friend class TDataSource;
@@ -95,6 +97,7 @@ class TMasterDataLink : public TDataLink {
     if (!fields_.empty() && OnMasterLeave) OnMasterLeave();
   }
   void UpdateRecord() override {}
+  void RecordRead() override {}
   void RecordChanged(TField* field) override;
 
  private:

@@ -648,13 +648,14 @@ void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value)
           [&](bool isNew, bool isEdited) { cursor_->ReadBlob(column, isNew, isEdited, value); });
 }
 
-// Another user may have stored the current record with the large object that was just read.
+// Another user may have stored the current record with the large object that was just read. Details stay as they are: the
+// user may be typing there while the master is drawn.
 void TKRVDataSet::ShowReadAnew() {
   std::vector<std::byte> before = std::exchange(cursor_->ReadBefore, {});
   if (before.empty() || InHand()) return;
   if (readBefore_.empty()) readBefore_ = std::move(before);
   GetCalcFields(ActiveBuffer());
-  DataEvent(deDataSetChange);
+  DataEvent(deRecordRead);
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {

@@ -271,6 +271,28 @@ TEST_F(MasterDetail, CatchesUpWithItsMasterAfterARefusedRecord) {
   EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
 }
 
+// Another desk has stored the master, which is read anew when its note is drawn.
+TEST_F(MasterDetail, KeepsWhatIsTypedWhileTheMasterIsDrawn) {
+  Run("CREATE TABLE doctors (id INTEGER PRIMARY KEY, note MEMO); INSERT INTO doctors VALUES (1, "
+      "'old')");
+  TKRVTable doctors;
+  UseTable(doctors, "doctors");
+  doctors.Open();
+  TDataSource doctor;
+  doctor.SetDataSet(&doctors);
+  visits.SetMasterSource(&doctor);
+  items.SetDataSource(&doctor);
+  std::string note = "new";
+  for (TDataSet* const detail : {static_cast<TDataSet*>(&visits), static_cast<TDataSet*>(&items)}) {
+    detail->Append();
+    note += "er";
+    Run("UPDATE doctors SET note = '" + note + "'");
+    EXPECT_EQ(doctors.FieldByName("note").AsString(), note);
+    EXPECT_EQ(detail->State(), dsInsert);
+    detail->Cancel();
+  }
+}
+
 TEST_F(MasterDetail, ShowsTheRecordAgainBehindAKey) {
   Control control;
   control.SetDataSource(&visitSource);

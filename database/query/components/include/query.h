@@ -117,6 +117,7 @@ class TKRVQuery : public TKRVDataSet {
       if (query_.Active()) query_.EndEditForMaster();
     }
     void UpdateRecord() override {}
+    void RecordRead() override {}
     void RecordChanged(TField* field) override {
       if (!field) query_.RefreshParams();
     }
