@@ -119,7 +119,6 @@ void TKRVTable::DestroyHandle() {
   ForgetRange();
   appliedStart_ = {};
   appliedEnd_ = {};
-  isRangeMissing_ = false;
   temporaryIndexes_.clear();
   ownCursor_.reset();
 }
@@ -274,10 +273,12 @@ std::byte* TKRVTable::GetActiveRecBuf() const {
 void TKRVTable::ForgetRange() {
   rangeStart_ = {};
   rangeEnd_ = {};
+  isRangeMissing_ = isRangeCancelled_ = false;
 }
 
 void TKRVTable::EditKey(KeyBuffer& key) {
   LeaveKey();
+  if (isRangeCancelled_) ForgetRange();
   UpdateIndexDefs();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
@@ -345,6 +346,7 @@ bool TKRVTable::SetCursorRange() {
 void TKRVTable::ApplyRange() {
   const Operation operation(*this);
   const bool showedKey = LeaveKey();
+  isRangeCancelled_ = false;
   const std::vector<size_t> fields = IndexFields();
   const auto isMissing = [&](size_t field) { return std::ranges::count(fields, field) == 0; };
   isRangeMissing_ = std::ranges::any_of(rangeStart_.Fields, isMissing) ||
@@ -359,6 +361,7 @@ void TKRVTable::CancelRange() {
   const Operation operation(*this);
   CheckBrowseMode();
   isRangeMissing_ = false;
+  isRangeCancelled_ = true;
   if (!appliedStart_.Data && !appliedEnd_.Data) return;
   UpdateCursorPos();
   ShowRange({}, {});
@@ -399,6 +402,7 @@ bool TKRVTable::CheckMasterRange() {
   const std::vector<size_t> fields = IndexFields();
   Cursor()->RequireIndex();
   if (count > fields.size()) DatabaseError("Field index out of range", this);
+  ForgetRange();
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {

@@ -212,11 +212,34 @@ TEST_F(TableTest, ChangesNothingWhileARangeHasNoIndex) {
   EXPECT_EQ(table.GetRecordCount(), 4);
   table.ApplyRange();
   EXPECT_EQ(table.Names(), "Bert Carl ") << "the keys stay";
+  table.CancelRange();
+  table.SetRangeStart();
+  table.FieldByName("Id").SetAsInteger(2);
+  table.ApplyRange();
+  EXPECT_EQ(table.Names(), "Bert Carl Dora ") << "a new range has no old end";
   table.SetIndexName("");
   table.ApplyRange();
   table.Last();
   table.Delete();
   EXPECT_EQ(table.Names(), "Anna Bert Carl ") << "but not for another index";
+}
+
+TEST_F(TableTest, ChangesTheDetailsOfAMasterAfterARangeWithoutAnIndex) {
+  table.SetRangeStart();
+  table.FieldByName("Id").SetAsInteger(2);
+  table.ApplyRange();
+  MemoryTable years("Years");
+  years.FieldDefs = {{.Name = "Year", .DataType = ftSmallint}};
+  years.CreateTable();
+  years.Open();
+  years.AppendRecord({Number(1985)});
+  TDataSource source;
+  table.SetIndexName("ByYear");
+  Link(table, "Year", source, years);
+  EXPECT_EQ(table.Names(), "Bert ");
+  table.Delete();
+  EXPECT_EQ(table.GetRecordCount(), 0);
+  years.DeleteTable();
 }
 
 TEST_F(TableTest, KeepsItsRangeWhenAnIndexIsRefused) {

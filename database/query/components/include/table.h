@@ -72,8 +72,9 @@ class TKRVTable : public TKRVDataSet {
   // Index fields that are left out at the end of a key don't bound the range; one that is cleared
   // asks for NULL. The start comes first in the index: where that is descending, it is the greater
   // key. Without a current index, a range shows all records, and Edit and Delete raise EDatabaseError
-  // until CancelRange: the program would change records that it means to leave out. CancelRange
-  // keeps the keys for the next ApplyRange, until another index is set.
+  // until CancelRange: the program would change records that it means to leave out. After CancelRange,
+  // ApplyRange alone shows the same range again, unless another index was set, and a new key begins
+  // a new range: it has no end if only its start is set.
   void SetRangeStart() { EditKey(rangeStart_); }
   void SetRangeEnd() { EditKey(rangeEnd_); }
   void ApplyRange();
@@ -218,6 +219,7 @@ class TKRVTable : public TKRVDataSet {
   KeyBuffer rangeStart_, rangeEnd_;
   AppliedKey appliedStart_, appliedEnd_;  // the keys of the cursor's range
   bool isRangeMissing_ = false;           // ApplyRange has found no index on fields of the keys
+  bool isRangeCancelled_ = false;         // the next key to be filled in begins a new range
   KeyBuffer* editedKey_ = nullptr;
   TMasterDataLink masterLink_;
 };
