@@ -40,8 +40,11 @@ class TKRVQuery : public TKRVDataSet {
   // Each parameter needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of
   // that type.
   TParams Params;
-  bool ParamCheck = true;    // otherwise Params are the application's own
-  bool RequestLive = false;  // a SELECT over one table shall give the table itself, to be edited
+  bool ParamCheck = true;  // otherwise Params are the application's own
+  // A SELECT over one table shall give the table itself, to be edited. Details in order want an index
+  // on their master's number and the columns of ORDER BY: without it, the whole table is sorted for
+  // each master.
+  bool RequestLive = false;
 
   // Parameters without a value take that of the field with their name in this source's record.
   TDataSource* DataSource() const { return masterLink_.DataSource(); }
