@@ -16,7 +16,7 @@
 
 #include "page_header.h"
 
-#include <array>
+#include <iterator>
 #include <string_view>
 
 #include "krv_exception.h"
@@ -54,21 +54,23 @@ void PageHeader::CountChange() {
 }
 
 std::string GetPageTypeName(PageType type) {
-  constexpr std::array<std::string_view, 13> kNames = {"Unknown Page",
-                                                       "Empty Page",
-                                                       "EAM Page",
-                                                       "PFS Page",
-                                                       "FileSystemDirectory Page",
-                                                       "ActiveSessionList Page",
-                                                       "TableList Page",
-                                                       "TableLocks Page",
-                                                       "TableMetaData Page",
-                                                       "TableMostUpdated Page",
-                                                       "TableRecord Page",
-                                                       "TableBlob Page",
-                                                       "TableIndex Page"};
+  constexpr std::string_view kNames[] = {"Unknown Page",
+                                         "Empty Page",
+                                         "EAM Page",
+                                         "PFS Page",
+                                         "FileSystemDirectory Page",
+                                         "ActiveSessionList Page",
+                                         "TableList Page",
+                                         "TableLocks Page",
+                                         "TableMetaData Page",
+                                         "TableMostUpdated Page",
+                                         "TableRecord Page",
+                                         "TableBlob Page",
+                                         "TableIndex Page",
+                                         "PageUses Page"};
+  static_assert(std::size(kNames) == static_cast<size_t>(PageType::Count));
   const auto number = static_cast<size_t>(type);
-  if (number >= kNames.size())
+  if (number >= std::size(kNames))
     throw EKRVException::CreateFmt(errors::PageTypeUnknown, "Unknown Page Type: (%d)", number);
   return std::string(kNames[number]);
 }

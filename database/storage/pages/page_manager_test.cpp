@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 
+#include "expect_error.h"
 #include "krv_exception.h"
 #include "memory_page_manager.h"
 #include "test_files.h"
@@ -258,6 +259,11 @@ TEST(MemoryPageManager, ReusesPagesAndUndoesInPlace) {
   EXPECT_EQ(again.PageNo(), 1);
   EXPECT_EQ(again.Data()[7], std::byte{0});
   EXPECT_EQ(manager.GetPageCount(), 3);
+}
+
+TEST(PageHeader, NamesAllTypesThatAreStored) {
+  for (uint16_t type = 1; type < static_cast<uint16_t>(PageType::Count); ++type)
+    EXPECT_KRV_ERROR(CheckPageType(PageType{type}, PageType::Unknown, 7), 7, "Wrong page type");
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ enum class PageType : uint16_t {
   Index,
   // IsInUse is false for the types below, and older versions don't know them.
   PageUses,
+  Count,      // of the types that are stored
   Any = 255,  // never stored: asks for a page of whatever type
 };
 
