@@ -13,9 +13,14 @@ namespace {
 size_t LongestText(TKRVExprNode& node) {
   using enum AdvancedType;
   const AdvancedType type = node.GetDataType();
-  const size_t size = node.GetDataSize();
-  if (IsAdvancedStringOrBytesType(type) && type != Guid) return size;
   switch (type) {
+    case Char:
+    case String:
+    case WideChar:
+    case WideString:
+    case Bytes:
+    case VarBytes:
+      return node.GetDataSize();
     case Byte:
     case AutoIncByte:
       return 3;
@@ -57,10 +62,11 @@ size_t LongestText(TKRVExprNode& node) {
     case Blob:
     case Graphic:
       return kLongestCast;
-    default:
-      throw EKRVException::CreateFmt(errors::TextTypeUnsupported, "Unsupported data type '%s'",
-                                     AdvancedTypeToSQLName(type));
+    case None:
+      break;
   }
+  throw EKRVException::CreateFmt(errors::TextTypeUnsupported, "Unsupported data type '%s'",
+                                 AdvancedTypeToSQLName(type));
 }
 
 }  // namespace

@@ -166,9 +166,13 @@ FieldComparator GetFieldComparator(BaseType type, bool ignoreCase) {
     case BaseType::Bytes:
     case BaseType::VarBytes:
       return CompareBytes;
-    default:
-      throw NoOrder(type);
+    case BaseType::None:
+    case BaseType::Blob:
+    case BaseType::Memo:
+    case BaseType::WideMemo:
+      break;
   }
+  throw NoOrder(type);
 }
 
 FieldComparator GetOlderTextComparator(bool ignoreCase) {
