@@ -139,6 +139,116 @@ class TFieldReader {
   std::string_view text_;
 };
 
+// What a text says, unchecked; 0 where its picture has no word for it.
+struct TMomentParts {
+  int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+};
+
+TMomentParts ReadParts(std::span<const TDateFormatToken> tokens, std::string_view text) {
+  TMomentParts parts;
+  auto& [year, month, day, hour, minute, second] = parts;
+  int quarter = 0;
+  enum { kUnknown, kMorning, kAfternoon } half = kUnknown;
+  bool isWholeDay = false;  // the hour counts from midnight
+  TFieldReader reader(text);
+  bool hasShortYear = false;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    const TDateFormatToken& token = tokens[i];
+    const bool isFollowed = i + 1 < tokens.size() && tokens[i + 1].Kind != kLiteral;
+    switch (token.Kind) {
+      case kYYYY:
+      case kYEAR:
+        year = reader.Year(4, isFollowed);
+        break;
+      case kYY:
+        year = reader.Year(2, isFollowed);
+        year += year < 30 ? 2000 : 1900;
+        hasShortYear = true;
+        break;
+      case kQ:
+        quarter = reader.Number(1);
+        break;
+      case kMONTH:
+        month = reader.Name(kMonths);
+        break;
+      case kMON:
+        month = reader.Name(kMonths, kShortName);
+        break;
+      case kRM:
+        month = reader.Name(kRomanMonths);
+        break;
+      case kMM:
+        month = reader.Number(2);
+        break;
+      case kM:
+        month = reader.ShortNumber();
+        break;
+      case kDD:
+        day = reader.Number(2);
+        break;
+      case kD:
+        day = reader.ShortNumber();
+        break;
+      case kDDD:
+        reader.Name(kWeekdays, kShortName);
+        break;
+      case kDAY:
+        reader.Name(kWeekdays);
+        break;
+      case kDW:
+        reader.SkipDigits(1);
+        break;
+      case kDY:
+        reader.SkipDigits(3);
+        break;
+      case kHH24:
+      case kH24:
+        hour = token.Kind == kHH24 ? reader.Number(2) : reader.ShortNumber();
+        isWholeDay = hour > 12;
+        break;
+      case kHH12:
+      case kHH:
+      case kH12:
+      case kH:
+        hour = reader.ShortNumber();
+        break;
+      case kNN:
+        minute = reader.Number(2);
+        break;
+      case kN:
+        minute = reader.ShortNumber();
+        break;
+      case kSS:
+        second = reader.Number(2);
+        break;
+      case kS:
+        second = reader.ShortNumber();
+        break;
+      case kAMPM: {
+        const std::string_view word = reader.Take(2);
+        const auto is = [&](std::string_view name) {
+          return std::ranges::equal(word, name, {}, ToUpper);
+        };
+        half = is("AM") ? kMorning : is("PM") ? kAfternoon : kUnknown;
+        if (half == kUnknown)
+          throw EKRVException::CreateFmt(errors::DatePartInvalid,
+                                         "AM/PM word expected, but '%s' found", word);
+        break;
+      }
+      default:
+        reader.Take(CountCharacters(token.Text));
+    }
+  }
+  // "20261229" read as YYMMDD would be a day in 2020.
+  if (hasShortYear && reader.CountDigits() == 2)
+    throw EKRVException::CreateFmt(
+        errors::DatePartInvalid, "'%s' has more digits than a date with a year of 2 digits", text);
+  if (month == 0 && quarter != 0) month = (quarter - 1) * 3 + 1;
+  if (half != kUnknown && hour == 12) hour = 0;  // noon and midnight begin their half of the day
+  if (half == kAfternoon && hour >= 0 && !isWholeDay) hour += 12;
+  return parts;
+}
+
 }  // namespace
 
 TDateFormater::TDateFormater(std::string_view picture)
@@ -274,119 +384,21 @@ std::string TDateFormater::DateTimeToText(TDateTime value) const {
 }
 
 TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
-  int y = 0, quarter = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
-  enum { kUnknown, kMorning, kAfternoon } half = kUnknown;
-  bool isWholeDay = false;  // the hour counts from midnight
-  TFieldReader reader(text);
-  bool hasShortYear = false;
-  for (size_t i = 0; i < tokens_.size(); ++i) {
-    const TDateFormatToken& token = tokens_[i];
-    const bool isFollowed = i + 1 < tokens_.size() && tokens_[i + 1].Kind != kLiteral;
-    switch (token.Kind) {
-      case kYYYY:
-      case kYEAR:
-        y = reader.Year(4, isFollowed);
-        break;
-      case kYY:
-        y = reader.Year(2, isFollowed);
-        y += y < 30 ? 2000 : 1900;
-        hasShortYear = true;
-        break;
-      case kQ:
-        quarter = reader.Number(1);
-        break;
-      case kMONTH:
-        m = reader.Name(kMonths);
-        break;
-      case kMON:
-        m = reader.Name(kMonths, kShortName);
-        break;
-      case kRM:
-        m = reader.Name(kRomanMonths);
-        break;
-      case kMM:
-        m = reader.Number(2);
-        break;
-      case kM:
-        m = reader.ShortNumber();
-        break;
-      case kDD:
-        d = reader.Number(2);
-        break;
-      case kD:
-        d = reader.ShortNumber();
-        break;
-      case kDDD:
-        reader.Name(kWeekdays, kShortName);
-        break;
-      case kDAY:
-        reader.Name(kWeekdays);
-        break;
-      case kDW:
-        reader.SkipDigits(1);
-        break;
-      case kDY:
-        reader.SkipDigits(3);
-        break;
-      case kHH24:
-      case kH24:
-        hour = token.Kind == kHH24 ? reader.Number(2) : reader.ShortNumber();
-        isWholeDay = hour > 12;
-        break;
-      case kHH12:
-      case kHH:
-      case kH12:
-      case kH:
-        hour = reader.ShortNumber();
-        break;
-      case kNN:
-        minute = reader.Number(2);
-        break;
-      case kN:
-        minute = reader.ShortNumber();
-        break;
-      case kSS:
-        second = reader.Number(2);
-        break;
-      case kS:
-        second = reader.ShortNumber();
-        break;
-      case kAMPM: {
-        const std::string_view word = reader.Take(2);
-        const auto is = [&](std::string_view name) {
-          return std::ranges::equal(word, name, {}, ToUpper);
-        };
-        half = is("AM") ? kMorning : is("PM") ? kAfternoon : kUnknown;
-        if (half == kUnknown)
-          throw EKRVException::CreateFmt(errors::DatePartInvalid,
-                                         "AM/PM word expected, but '%s' found", word);
-        break;
-      }
-      default:
-        reader.Take(CountCharacters(token.Text));
-    }
-  }
-
+  const auto [year, month, day, hour, minute, second] = ReadParts(tokens_, text);
   const auto fail = [&](std::string_view format) {
     return EKRVException::CreateFmt(errors::DatePartInvalid, format, text);
   };
-  // "20261229" read as YYMMDD would be a day in 2020.
-  if (hasShortYear && reader.CountDigits() == 2)
-    throw fail("'%s' has more digits than a date with a year of 2 digits");
-  if (m == 0 && quarter != 0) m = (quarter - 1) * 3 + 1;
-  if (half != kUnknown && hour == 12) hour = 0;  // noon and midnight begin their half of the day
-  if (half == kAfternoon && hour >= 0 && !isWholeDay) hour += 12;
   const bool isTime =
       hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
   if (!isTime) throw fail("'%s' is not a valid time");
   const int32_t time = ((hour * 60 + minute) * 60 + second) * 1000;
   if (ResultType() == AdvancedType::Time) return {kEmptyDate, time};
 
-  if (y == 0 || m == 0 || d == 0)
+  if (year == 0 || month == 0 || day == 0)
     throw fail("Cannot read a whole date from '%s': year, month and day are needed");
-  const std::optional<int32_t> day = DayFromCalendar({y, m, d});
-  if (!day) throw fail("'%s' is not a valid date");
-  return {*day, time};
+  const std::optional<int32_t> date = DayFromCalendar({year, month, day});
+  if (!date) throw fail("'%s' is not a valid date");
+  return {*date, time};
 }
 
 int TDateFormater::MaxTextLength() const {
