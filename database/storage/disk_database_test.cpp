@@ -187,7 +187,7 @@ TEST_F(DiskDatabase, SeesTheRowsOfACopyThatIsWrittenOverTheFile) {
 }
 
 // A file that was deleted or replaced while it is open takes no changes: they would be lost without
-// an error. Who shares a file that was replaced is told when he opens a table, too.
+// an error. Who shares a file that was replaced is told when he reads, too.
 TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
   const TestFile backup, other;
   {
@@ -229,10 +229,12 @@ TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
         people.Insert(3, "Alan");
         EXPECT_EQ(ErrorOf([&] { session->Commit(); }), expected);
         if (c.isLost) session->Rollback();
-        EXPECT_EQ(people.All().size(), c.isLost ? 1 : 3);
         const bool isReplaced = c.isLost && std::filesystem::exists(file.path);
-        const auto isTold = [&] { return ErrorOf([&] { People again(*session); }) == 20283; };
-        EXPECT_EQ(RetryWithSleep(std::chrono::milliseconds(300), isTold), isReplaced && multiUser);
+        const auto isTold = [&] { return ErrorOf([&] { people.All(); }) == 20283; };
+        if (isReplaced && multiUser)
+          EXPECT_TRUE(RetryWithSleep(kLongestWait, isTold));
+        else
+          EXPECT_EQ(people.All().size(), c.isLost ? 1 : 3);
       }
       std::filesystem::remove(other.path);
       std::filesystem::rename(backup.path, file.path);

@@ -365,12 +365,12 @@ TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
 }
 
 // Throws (DatabaseFileGone) soon after another file was put in the place of a shared one: what it shows is old from then
-// on. Who can't write the file may go on reading: a backup is replaced by the next one meanwhile.
+// on. Who can't write the file may go on reading: a backup is replaced by the next one meanwhile. This is asked with
+// each record that is read, so it looks once a second: time() costs less than other clocks.
 void TKRVDiskPageManager::RequirePlace() {
   if (!multiUser_ || readOnly_) return;
-  constexpr std::chrono::milliseconds kPause{100};
-  const auto now = std::chrono::steady_clock::now();
-  if (now - lookedForPlace_ < kPause) return;
+  const std::time_t now = std::time(nullptr);
+  if (now == lookedForPlace_) return;
   file_->RequirePlace();
   lookedForPlace_ = now;
 }
@@ -395,6 +395,7 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
 }
 
 bool TKRVDiskPageManager::KnowsLastCommit() {
+  RequirePlace();
   const LastCommit last = ReadLastCommit();
   return last.counter == knownCommits_ && last.state == DatabaseHeader::Consistent;
 }

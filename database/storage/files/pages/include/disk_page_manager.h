@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <ctime>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -283,7 +284,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<int32_t>
       lentRemoved_;  // pages that the commit of a session gives up while they are lent
   std::chrono::steady_clock::time_point lookedForGivenUp_;
-  std::chrono::steady_clock::time_point lookedForPlace_;  // whether the file still has its name
+  std::time_t lookedForPlace_ = 0;  // when the file still had its name
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);
