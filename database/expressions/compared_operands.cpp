@@ -102,20 +102,17 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
 
 // Beside what lies between two moments, a number of days as in went - came < '00:05', a TIME and a text that is one
 // count as a part of a day.
-void MatchTimes(Ptr& left, Ptr& right) {
-  for (const auto& [span, time] : {std::pair(&left, &right), std::pair(&right, &left)}) {
-    const BaseType ends = EndsOfSpan(**span);
-    if (ends == BaseType::None || IsList(**time)) continue;
-    ReadTime(**time);
-    if (ends == BaseType::Time || TypeOf(**time) != BaseType::Time) return;
-    TKRVVariant day;
-    day.SetAsDouble(kMillisecondsPerDay);
-    *time = std::make_unique<TKRVExprNodeArithmetic>(
-        TKRVExprOperator::Divide,
-        std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(*time), nullptr),
-        std::make_unique<TKRVExprNodeConst>(std::move(day)));
-    return;
-  }
+void MatchTime(const Ptr& span, Ptr& time) {
+  const BaseType ends = EndsOfSpan(*span);
+  if (ends == BaseType::None || IsList(*time)) return;
+  ReadTime(*time);
+  if (ends == BaseType::Time || TypeOf(*time) != BaseType::Time) return;
+  TKRVVariant day;
+  day.SetAsDouble(kMillisecondsPerDay);
+  time = std::make_unique<TKRVExprNodeArithmetic>(
+      TKRVExprOperator::Divide,
+      std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(time), nullptr),
+      std::make_unique<TKRVExprNodeConst>(std::move(day)));
 }
 
 }  // namespace
@@ -134,7 +131,14 @@ const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
 }
 
 void MatchOperands(const std::vector<Ptr*>& operands) {
-  for (Ptr* const other : std::span(operands).subspan(1)) MatchTimes(*operands[0], *other);
+  const std::span others = std::span(operands).subspan(1);
+  for (Ptr* const other : others) MatchTime(*operands[0], *other);
+  // The first one stays a time if it is compared with others than spans, too.
+  const auto isSameSpan = [&](Ptr* other) {
+    return EndsOfSpan(**other) == EndsOfSpan(**others.front());
+  };
+  if (!others.empty() && std::ranges::all_of(others, isSameSpan))
+    MatchTime(*others.front(), *operands[0]);
   CountTextsAsNumbers(operands);
 }
 

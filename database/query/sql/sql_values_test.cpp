@@ -200,6 +200,7 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
       {"went - came IN ('1', '11:00')", "2"},
       {"CASE went - came WHEN '11:00' THEN 1 ELSE 0 END = 1", "2"},
       {"went - came BETWEEN '00:01' AND '12:00'", "1; 2"},
+      {"opens IN (went - came, came)", "2"},
       {"went - came > closes", "2"},
       {"went - came > '0.5'", "3"},
       {"closes - opens > '09:00'", "1"},
