@@ -300,8 +300,7 @@ void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
 
 // Columns that tell the rows of a copy apart: the first one in which no value comes twice, or all such ones of whole
 // numbers, behind a name. If there is none, as many of the first columns as do it together.
-const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
-  if (!keys_.empty()) return keys_;
+std::vector<TKRVQuery::Columns> TKRVQuery::FindKeys() {
   TKRVLocalCursor& rows = *Cursor();
   const TKRVFieldDefs& fields = rows.TableFieldDefs;
   const auto isKey = [&](const Columns& columns) {
@@ -324,8 +323,22 @@ const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
   }
   if (first.empty())
     for (size_t i = 0; i < fields.GetCount() && !isKey(first); ++i) first.push_back(i);
-  keys_ = {first};
-  if (!numbers.empty()) keys_.push_back(numbers);
+  if (numbers.empty()) return {first};
+  return {first, numbers};
+}
+
+// Among all rows: those that a filter shows may have no repetitions where the others have.
+const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
+  if (!keys_.empty()) return keys_;
+  if (!Filtered()) return keys_ = FindKeys();
+  DeactivateFilters();
+  try {
+    keys_ = FindKeys();
+  } catch (...) {
+    ActivateFilters();
+    throw;
+  }
+  ActivateFilters();
   return keys_;
 }
 

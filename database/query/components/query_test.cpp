@@ -255,6 +255,14 @@ TEST_F(QueryTest, ABookmarkLeadsToTheRowThatWasEdited) {
   list.Refresh();
   list.GotoBookmark(mark);
   EXPECT_EQ(list.FieldByName("grade").AsInteger(), 1);
+  list.SetFilter("pupil = 1");
+  list.SetFiltered(true);
+  list.Refresh();
+  EXPECT_THROW(list.GotoBookmark(mark), EDatabaseError) << "of another pupil in the same lesson";
+  EXPECT_EQ(list.GetRecordCount(), 2);
+  list.SetFiltered(false);
+  list.GotoBookmark(mark);
+  EXPECT_EQ(list.FieldByName("pupil").AsInteger(), 2);
   list.SetSQL("SELECT pupil, grade FROM grades");
   list.Open();
   EXPECT_THROW(list.GotoBookmark(mark), EDatabaseError) << "of other columns";

@@ -196,6 +196,8 @@ class TKRVDataSet : public TDataSet {
   void InternalRefresh() override;
   bool FindRecord(bool restart, bool forward) override;
   void ClearCalcFields(std::byte* buffer) override;
+  void ActivateFilters();
+  void DeactivateFilters();
 
  private:
   friend class TKRVBLOBStream;
@@ -213,8 +215,6 @@ class TKRVDataSet : public TDataSet {
   void LeaveDatabase();
   void ChangeFilter(const std::function<void()>& change);
   std::unique_ptr<TKRVExpression> MakeFilter(FilterHost& host);
-  void ActivateFilters();
-  void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
   bool FindNextRecord(TKRVGetMode mode, std::byte* buffer);
   void MarkStored(std::byte* buffer);

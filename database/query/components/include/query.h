@@ -135,6 +135,7 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
   using Columns = std::vector<size_t>;
+  std::vector<Columns> FindKeys();
   const std::vector<Columns>& Keys();
   std::function<bool()> WayBack();
 
