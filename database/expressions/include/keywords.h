@@ -81,7 +81,7 @@ namespace krv {
   F(Sign, "SIGN") F(Sin, "SIN") F(Sqr, "SQR") F(Sqrt, "SQRT")
 // clang-format on
 
-// A word's value is its number in the table, which never changes.
+// A word's value is its place in the table. It never changes, so new words go to the end.
 enum class Keyword : int16_t {
 #define KRV_KEYWORD(name, text) name,
   KRV_KEYWORDS(KRV_KEYWORD, KRV_KEYWORD)

@@ -137,16 +137,18 @@ TKRVGetResult TKRVScan::Go(TKRVBookmark& place, bool forward, std::byte* record)
   return result;
 }
 
-// How many records in the cursor's order are tested in less time than it takes to list those to which other
-// indexes lead: each of these is read and put in order, or in storage order only its entry.
+// FindFirst can test records in the cursor's order until one passes, or first list all records to which other indexes
+// lead. Returns how many tests take less time than the list. With an index as the cursor's order, each record of the
+// list is read and sorted, which takes as long as a test. In storage order only its index entry is read, four of them
+// in that time.
 int64_t TKRVScan::CountQuickTests() const {
   constexpr int64_t kMost = 1000, kEntriesPerTest = 4;
   const int64_t listed = plan_.Ranges.empty() ? 0 : plan_.Expected.value_or(0);
   return std::min(kMost, request_.Order ? listed : listed / kEntriesPerTest);
 }
 
-// Where many records pass, one of them mostly lies among the first few, and is found there before all are
-// listed. But they may also lie together anywhere: to look for that must not cost more than the list.
+// If many records pass, one of the first few mostly does, and is found without the list. But those that pass may all
+// lie at the end, so no more records are tested than CountQuickTests allows.
 bool TKRVScan::FindFirst(TKRVBookmark& place, std::byte* record) {
   Plan();
   if (IsAskedOfShown()) return FindAmongShown(place, record);

@@ -13,8 +13,8 @@ namespace krv {
 
 bool TKRVScan::HasSet() const { return set_.Version == table_.Version(); }
 
-// Whether the set isn't worth making anew: a caller that changes every record it visits would cause that at each
-// step. To save time, the steps then go in the cursor's order.
+// Whether to step in the cursor's order rather than make the set anew, as each change of the table requires. A caller
+// that changes each of the set's n records would cause that n times, and n * n reads: more than the whole table takes.
 bool TKRVScan::IsSetOverdone(const TKRVBookmark& place) const {
   return set_.Version && !HasSet() && !place.Bof && !place.Eof &&
          set_.Count > table_.Records->RecordCount / std::max<int64_t>(set_.Count, 1);

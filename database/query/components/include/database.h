@@ -50,8 +50,9 @@ struct TKRVDatabaseSettings {
 // components have one name. They share one connection, with its one transaction, until the last of
 // them closes. The data sets and the SQL of a thread use the component that this thread has made or
 // opened, else one of another thread. Closing a component rolls back a transaction that was begun
-// with it, also by SQL. But when another thread closes it, a transaction by SQL goes on with another
-// one that was open when it began, if the thread had further ones, or none of its own.
+// with it, also by SQL. There is one exception: when another thread closes the component, a
+// transaction by SQL goes on if the thread that began it could as well have used another component
+// that was open then: a second one of its own or, if it had none, any other.
 //
 // Threads may go on using a shared component that another thread destroys, also at the end of the
 // program: their open data sets keep the connection.

@@ -58,8 +58,8 @@ std::vector<int32_t> TKRVTableLocksFile::FindEditorsElsewhere(TKRVRecordID recor
   return editors;
 }
 
-// Another session may be replacing one lock by another. It shows the new lock before it hides the old one, or unlocks
-// the file. So the lock of the whole file is tested first, and then all types at once.
+// The lock of the whole file is tested first: a session holds it while it takes a write lock. In the other order, a
+// lock that is taken between the two tests would be missed.
 bool TKRVTableLocksFile::HasWriterElsewhere() const {
   return file_.IsFileLockedOrRequestedElsewhere() || IsLockedElsewhere(kWrite, kWrite);
 }

@@ -432,8 +432,9 @@ void TKRVDiskPageManager::WriteFreed(int32_t pageNo) {
   end_.NoteFreed(pageNo);
 }
 
-// Without table locks, commits are held off during each read. So they are while an interrupted commit is read around,
-// as another process may take that back.
+// Reads bytes as the last finished commit left them. The lock of the header keeps other processes from committing
+// during the read, unless table locks do so already, and from rolling back an interrupted commit, whose old content is
+// put in here.
 void TKRVDiskPageManager::ReadCommitted(std::span<std::byte> bytes, int32_t errorCode,
                                         int64_t position) {
   std::optional<HeaderUse> noCommits;

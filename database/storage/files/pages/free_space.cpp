@@ -25,7 +25,7 @@ namespace krv {
 
 namespace {
 
-// The first byte from `start` that isn't `full`, or `size`.
+// The position of the first byte that isn't 0xFF, or `size`.
 size_t SkipFull(const std::byte* data, size_t size) {
   size_t at = 0;
   while (at + 8 <= size && Load<uint64_t>(data + at) == ~uint64_t{0}) at += 8;

@@ -96,8 +96,9 @@ class TKRVCursor : public TKRVReadingPurpose {
   TKRVLocalSession* Session = nullptr;
   std::string TableName;
   bool Exclusive = false;  // nobody else may have the table open
-  // With Exclusive: another table will replace this one. Until the cursor is closed, other sessions that share this
-  // one's changes can't begin any: they would wait for the table, and the copy for them.
+  // With Exclusive: a copy will replace the table. Until the cursor is closed, other sessions that share this one's
+  // changes can't begin any. This avoids a deadlock: they would wait for the table, and the copy for the end of their
+  // changes.
   bool IsReplaced = false;
   bool InMemory = false;     // temporary data of the table never goes to files
   bool IsTemporary = false;  // no defaults, no constraints from indexes
@@ -287,8 +288,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // CountInIndex returns the exact number if the SQL filter asks for just a range of an index.
   int64_t EstimateRecordCount();
   std::optional<int64_t> CountInIndex();
-  // By how many of the first `columns` of the current index those records are sorted that have the same amounts in
-  // them as this one. Columns behind an amount with rounding errors don't count (TKRVIndexColumn).
+  // How many of the first `columns` of the current index sort the records around this one. Mostly that is all of them.
+  // But in an index on (price, name), records of one price may not be sorted by name, when an older version has stored
+  // the price with rounding errors (TKRVIndexColumn::MayHaveTraces): the result is 1 there.
   size_t CountColumnsInOrder(const std::byte* record, size_t columns);
   int64_t GetRecNo();  // from 1; -1 when on no record
   void SetRecNo(int64_t number);

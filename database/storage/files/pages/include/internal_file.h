@@ -93,7 +93,9 @@ class TKRVInternalDBDirectAccessFile {
   bool AreLockedElsewhere(int32_t position, int32_t count) const;
   std::vector<int32_t> FindLockedElsewhere(int32_t position, int32_t count) const;  // which ones
 
-  // Requests to newcomers, of kinds 0 and 1: to let a user go first that waits until the file's present users are done.
+  // A request keeps processes that want to begin using the file waiting, so that one that waits for all its present
+  // users gets its turn. There are two kinds, 0 and 1, each with a lock of its own; TKRVTableLocksFile tells what it
+  // uses them for.
   bool LockRequest(size_t kind) const { return manager_.LockPageByte(StartPage(), 1 + kind); }
   bool UnlockRequest(size_t kind) const { return manager_.UnlockPageByte(StartPage(), 1 + kind); }
   bool IsRequestedElsewhere(size_t kind) const {
