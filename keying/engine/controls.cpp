@@ -7,6 +7,8 @@
 #include <cmath>
 #include <limits>
 
+#include "buffers.h"
+
 namespace kvx {
 namespace {
 

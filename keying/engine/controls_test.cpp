@@ -7,6 +7,8 @@
 #include <set>
 #include <string>
 
+#include "buffers.h"
+
 namespace kvx {
 namespace {
 
@@ -38,10 +40,10 @@ TEST_F(ControlsTest, FactorySettingsFillTheWholeBlock) {
 
 TEST_F(ControlsTest, EntriesKnowTheirLabelAndStage) {
   EXPECT_STREQ(ControlTable::GetLabel(4), "Film Brights ");
-  EXPECT_EQ(ControlTable::GetStageCode(4), 7);
+  EXPECT_EQ(ControlTable::GetStageCode(4), kSubjectRegion);
   for (int entry : {11, 12, 13}) {
     EXPECT_STREQ(ControlTable::GetLabel(entry), "Film Correnction ");
-    EXPECT_EQ(ControlTable::GetStageCode(entry), 5);
+    EXPECT_EQ(ControlTable::GetStageCode(entry), kCorrectedForeground);
   }
   EXPECT_STREQ(ControlTable::GetLabel(41), "");
   EXPECT_EQ(ControlTable::GetStageCode(41), kNoStage);
@@ -57,15 +59,16 @@ TEST_F(ControlsTest, DirtyHoldsTheStageOfTheLastTrackedSet) {
   controls.SetInnerMatteDensity(200);
   EXPECT_EQ(controls.GetDirty(), kNoStage);
   controls.SetInnerMatteDensity(150);
-  EXPECT_EQ(controls.GetDirty(), 7);
+  EXPECT_EQ(controls.GetDirty(), kSubjectRegion);
   controls.SetAlgorithm(1);
   controls.SetToleranceRaw(1, 2, 3);
   controls.ResetHue();
-  EXPECT_EQ(controls.GetDirty(), 7) << "plain setters, raw setters and resets leave it alone";
+  EXPECT_EQ(controls.GetDirty(), kSubjectRegion)
+      << "plain setters, raw setters and resets leave it alone";
   controls.SetOuterShrink(2);
   EXPECT_EQ(controls.GetDirty(), kNoStage) << "nothing changed";
   controls.SetMonoRotoGloss(100, 100, 99);
-  EXPECT_EQ(controls.GetDirty(), 8);
+  EXPECT_EQ(controls.GetDirty(), kClearRegion);
 }
 
 TEST_F(ControlsTest, NegatedControlsAreStoredWithTheOtherSign) {

@@ -13,7 +13,7 @@ import sys
 import zlib
 from pathlib import Path
 
-ROW = re.compile(r'^(?:ONE|THREE)\(([\d, ]+), (\w+), "(.*)", ([-\d, ]+), \d+, (\w+)\)', re.M)
+ROW = re.compile(r'^(?:ONE|THREE)\(([\d, ]+), (\w+), "(.*)", ([-\d, ]+), \w+, (\w+)\)', re.M)
 GREEN = re.compile(r'^GREEN\((\w+), ([-\d]+)\)', re.M)
 
 

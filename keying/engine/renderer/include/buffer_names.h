@@ -1,4 +1,4 @@
-// The 48 images of a renderer: their names and their state.
+// The images of a renderer: their kinds, their names and their state.
 #pragma once
 
 #include <algorithm>
@@ -7,18 +7,9 @@
 #include <cstdint>
 #include <string>
 
-#include "kvx32.h"
+#include "buffers.h"
 
 namespace kvx {
-
-// All images by name. Every stage of the key writes images of its own, so that a change of controls
-// only repeats the stages after it.
-enum Buffer {
-#define BUFFER(number, key, ...) key = number,
-#define REGION(number, key, ...) key = number,
-#include "buffer_list.def"
-  kBuffers = KEL_SLOTS
-};
 
 enum class BufferShape : uint8_t {
   None,       // nothing is kept there
