@@ -240,12 +240,9 @@ bool kvxRenderer::IsAborted() const {
   return controls_.GetAbort() && (goal_ == RenderGoal::Display || controls_.GetCancel());
 }
 
-void kvxRenderer::RunPasses(RenderGoal goal) {
-  controls_.SetAbort(0);
-  if (!KeepsStages()) InvalidateAll();
-  std::array<int32_t, KEL_CONTROLS> previousBlock = renderedBlock_;
-  const ControlTable previous(previousBlock.data());
-  TakeControls(goal);
+// Invalidates all buffers that the render has to make again, since their controls changed or for another reason.
+// Returns the place (pass_table.h) that makes the first of them, or kNoPlace.
+size_t kvxRenderer::InvalidateStale(const ControlTable& previous) {
   const Change change = FirstChange(previous, rendered_);
   InvalidateFromPlace(change.stale, controls_);
   size_t stale = WithReworked(std::min(change.stale, NextStalePlace()));
@@ -265,8 +262,17 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
     LogPrintf("%s changed (%d),  %s is dirty(%d)", ControlTable::GetLabel(change.entry),
               int(change.entry), buffers_.names.GetName(buffer), int(buffer));
   }
+  return stale;
+}
 
-  // Rectangles outside the keyed one show the background and have to be filled again with it.
+void kvxRenderer::RunPasses(RenderGoal goal) {
+  controls_.SetAbort(0);
+  if (!KeepsStages()) InvalidateAll();
+  std::array<int32_t, KEL_CONTROLS> previousBlock = renderedBlock_;
+  const ControlTable previous(previousBlock.data());
+  TakeControls(goal);
+  size_t stale = InvalidateStale(previous);
+
   ProcessRects rects = FindProcessRects();
   // Passes that look around a pixel give other results near the edge of the rectangle.
   if (!rects.process.Inside(rects_.process) ||
@@ -279,6 +285,7 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
     rects.view = rects.process;
     rects.offscreen = {};
   }
+  // The areas around the keyed rectangle show the background, and are filled again when it changes.
   const bool fill = !controls_.GetGUI() || controls_.GetVirgin() ||
                     rects.process != rects_.process || previous.GetProxy() > rendered_.GetProxy() ||
                     previous.GetInvertDisplay() != rendered_.GetInvertDisplay() ||
@@ -295,7 +302,11 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
   messenger_.Send("sync_process_toggles");
   messenger_.Send("place_handles");
   Pipeline(*this, stale).Run(rects, fill);
+  ShowEndOfPasses(goal);
+}
 
+// Brings the window, and the controls that it shows, up to date after the passes.
+void kvxRenderer::ShowEndOfPasses(RenderGoal goal) {
   UpdateProgress("Processing", 100, 100);
   messenger_.Send("customCursorSet . arrow\n");
   messenger_.Send("%s", CursorCommand(controls_.GetMouseTool()));

@@ -148,6 +148,8 @@ class kvxRenderer {
   void TakeControls(RenderGoal goal);  // into rendered_
   bool IsAborted() const;
   void RunPasses(RenderGoal goal);
+  size_t InvalidateStale(const ControlTable& previous);
+  void ShowEndOfPasses(RenderGoal goal);
   ProcessRects FindProcessRects() const;
   void PrepareControls();  // those that follow from others
   bool IsUsed(const Pass& pass) const { return IsUsed(pass, controls_); }
