@@ -33,8 +33,8 @@ constexpr struct {
 #include "control_list.def"
 };
 
-// The row in kControls of each entry's control.
 constexpr uint8_t kNobody = 255;
+// The row in kControls of each entry's control, or kNobody for an entry that isn't in use.
 constexpr auto kRowOfEntry = [] {
   std::array<uint8_t, KEL_CONTROLS> rows{};
   rows.fill(kNobody);

@@ -151,8 +151,8 @@ int KelNoBacking(ControlBlock controls);
 int KelControlsChanged(ControlBlock a, ControlBlock b);
 
 /* The value of a component at full scale: 255 or 65535. Colours and thresholds that were set, before or
- * after, are in that range; the others follow it. Only for use before the first render, which has converted
- * all of them to the range of its frame. */
+ * after, are in that range; the others follow it. Call it only before the first render, which converts all
+ * of them to the range of its frame. */
 void KelSetPixMax(ControlBlock controls, int value);
 
 /* 1: rows are counted from the bottom. */

@@ -28,7 +28,8 @@ const OptionalInput* FindInput(int slot) {
   return slot >= KEL_CLEAN_PLATE && slot <= KEL_HOLDOUT_MATTE ? &kInputs[slot - 1] : nullptr;
 }
 
-// The settings of a block in a common range of pixels, without what a render notes about its frame.
+// A copy of a block that can be compared with another: its colours and thresholds are in the range that is given, and
+// what a render has noted about its frame is reset.
 struct Settings {
   Settings(const int32_t* settings, int32_t full) {
     std::copy_n(settings, KEL_CONTROLS, block);
@@ -89,8 +90,8 @@ int KelControlsChanged(ControlBlock a, ControlBlock b) {
       kvx::Control::CropLeft,   kvx::Control::CropTop,    kvx::Control::CropRight,
       kvx::Control::CropBottom, kvx::Control::DetailRect, kvx::Control::Dirty,
       kvx::Control::PixelOrder};
-  // A render converts them to the range of its frame: the smaller one, as colours that are made finer
-  // don't become what they were.
+  // A render converts colours and thresholds to the range of its frame. Both blocks are compared in the smaller
+  // range: what was rounded to 8 bits doesn't become the old 16 bits again.
   const int32_t full = std::min(ControlTable(a).GetPixMax(), ControlTable(b).GetPixMax());
   const Settings first(a, full), second(b, full);
   for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {

@@ -509,7 +509,7 @@ TEST_F(ExportsTest, ThreadsThatLoadSettingsLeaveNothingBehind) {
   std::remove(path.c_str());
 }
 
-// Tk, too, counts on that: when it is released in one thread, it fails in the next.
+// The editing window needs this, too: once Tk was released in one thread, it fails in the next.
 TEST_F(ExportsTest, AThreadOfTheHostKeepsItsOwnTcl) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "Tcl keeps some bytes of each thread that has used it";

@@ -217,7 +217,7 @@ TEST_F(AutoSetupTest, RestoredDetailLeavesWhatIsCleanClean) {
   }
 }
 
-// Else the next stroke against noise would take the second one's hair again.
+// Haze that came back would need a stroke against noise, which would thin the hair of the second stroke again.
 TEST_F(AutoSetupTest, TwoStrokesOnHairBringNoHazeBackEither) {
   controls.SetCleanUp(112);
   controls.SetCUThreshold(0);

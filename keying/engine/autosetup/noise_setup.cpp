@@ -23,10 +23,11 @@ constexpr double kMargin = 0.12;
 struct Cleanup {
   double threshold, gain;
 
-  // Gives the pixels of a stroke their opacity back. The least transparent one gets all of it, whatever that
-  // takes. The others get as much as leaves haze clear, such as that between strands of hair: the gain rises with
-  // the threshold. A gain above kSteepest would show grain that is nearly clear: only for the least transparent
-  // pixel it goes almost to its end, as haze that came back with that would have to be removed again.
+  // Gives the pixels of a stroke their opacity back by a higher threshold. The gain rises with it, so that haze
+  // stays clear, such as that between strands of hair. Above kSteepest it would show grain that is nearly clear:
+  // the threshold stops there, and some pixels stay thinned. Only the least transparent one may lose no more than
+  // kSmallLoss. For its sake the gain may rise almost to the end of its slider: haze that came back would have to
+  // be removed by another stroke.
   Cleanup Keeping(std::span<const int> transparencies, double fullScale) const {
     constexpr double kSteepest = 2.5, kAlmostMost = 4.9;
     constexpr double kHaze = 0.7;  // clear pixels from this transparency on stay clear

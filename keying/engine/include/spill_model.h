@@ -5,9 +5,9 @@
 
 namespace kvx {
 
-// The lowest level at which the backing counts. The balance controls weigh the backing's channel S:
-// lowered, they find less spill. But if the backing counted no more than its channels P and Q,
-// white and skin would count as spill.
+// Spill is found by comparing a colour's channel S, that of the backing, with the two others, P and Q.
+// The balance controls weigh S: lowered, they find less spill. This is the least weighted S of the
+// backing colour, whose channels are given: if it fell to P or Q, white and skin would count as spill.
 inline double LowestBackingLevel(double p, double q, double s) {
   constexpr double kKept = 0.25;  // of what S has above them
   const double others = std::max(p, q);

@@ -70,8 +70,8 @@ Curve Solve(const Curve& now, double from, double to) {
     if (bent.bend >= 0 && bent.bend <= 2)
       choice.Offer(kGammaByPoint * std::abs(bent.point - now.point), bent);
   }
-  // Moving both ends counts double. It is meant for colours that one end reaches only near the
-  // other end, or beyond it.
+  // Moving black and white by the same distance shifts the whole curve. That counts double: it is
+  // meant for colours for which one end alone would have to move next to the other, or beyond it.
   const double way = from - (now.black + root * (now.white - now.black));
   choice.Offer(2 * std::abs(way), {now.black + way, now.white + way, now.bend, now.point});
   return choice.Chosen();
@@ -86,8 +86,8 @@ struct Stored {
   }
 };
 
-// Whole numbers can miss by far where a curve is steep. The controls that come closest to those of
-// `curve` and make `to` of `from`, but for a step of 8 bits.
+// The controls are whole numbers. Where a curve is steep, rounding them to the nearest can miss `to`
+// by far, so this tries those around: the closest that turn `from` into `to`, give or take 1/255.
 Stored Rounded(const Curve& curve, double from, double to) {
   const double top = std::max(curve.white, curve.black + 0.01);
   const Stored nearest{ToInt(std::round(-100 * curve.black)),

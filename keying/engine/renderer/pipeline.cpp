@@ -89,7 +89,7 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
   LogPrintf("View Rectangle: %s is dirty, will re-render", stale);
   SetView(rects.view);
   KeyRect();
-  // What a tool reads without the clean-up would flash up in the window.
+  // A picture without its clean-up is made only for a mouse tool to read. In the window it would flash up.
   if (renderer_.goal_ != RenderGoal::Uncleaned) window.Send("redraw");
   window.Send("update");
   renderer_.UpdateProgress("Processing", 100, 100);

@@ -53,8 +53,8 @@ class ScriptLocale {
   locale_t before_, own_;
 };
 
-// Releases what Tcl keeps for a thread, at its end. Only for threads of the library's own: in another, the host may
-// use Tcl itself.
+// Scope guard for a thread that the library has started: at its end, Tcl releases what it keeps for the thread. Not for
+// threads of the host, which may use Tcl itself.
 struct TclThread {
   ~TclThread();
 };
