@@ -348,7 +348,7 @@ TEST_F(Printing, ACIDFontTellsWhatItsGlyphsMean) {
   }
 }
 
-// A ligature or a small capital shows no character of its own.
+// Ligatures and small capitals have no character code. Their text is that from which a layout feature makes them.
 TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
   std::string file = machine.Read(TEST_FONTS_FOLDER "/../layout_font/Layout.ttf");
   file.replace(file.find("post"), 4, "posu");  // the glyphs' names
@@ -362,7 +362,7 @@ TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
   PrintJob numbered(binder, {false, KJTTDownloadCID, KJPSDownloadDefault, 2});
   const std::string texts = Show(numbered, ligatureAndCapital);
   EXPECT_TRUE(Has(texts, "8 <00660069> |") && Has(texts, "<000b0066>")) << texts;
-  // Programs that make documents of jobs don't take the names of these fonts apart.
+  // Programs that make documents of jobs don't take names such as "f_i" of a Type 42 font apart: it has texts, too.
   PrintJob type42(binder, {false, KJTTDownloadType42, KJPSDownloadDefault, 2});
   const std::string both = Show(type42, ligatureAndCapital);
   EXPECT_TRUE(Has(both, "/f_i.g8 <00660069> def") && Has(both, "/f.g11 <0066> def")) << both;

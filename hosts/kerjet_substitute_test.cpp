@@ -351,7 +351,7 @@ TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
   EXPECT_EQ(result.script, KJScriptJapanese);
 }
 
-// Dates and names in Latin letters are part of such text.
+// East Asian text contains Latin letters and digits, as in names and dates.
 TEST_F(Substitutes, AStandInForEastAsianTextHasDigitsToo) {
   StartWith({"../coded_fonts/JapaneseAlone.ttf", "../coded_fonts/JapaneseAndLatin.ttf"});
   param.script = KJScriptJapanese;

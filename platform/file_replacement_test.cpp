@@ -16,8 +16,8 @@
 #include <iterator>
 #include <sstream>
 
-// Replaces the system's function in this program: on a share whose files all have one owner, nobody else may
-// change their rights.
+// Replaces the system's fchmod in this program. It can fail as on a share where all files belong to one owner, and
+// nobody else may change their rights.
 namespace {
 bool isOnShare = false;
 }

@@ -205,7 +205,7 @@ bool SharedFile::IsNameless() const {
 
 bool SharedFile::IsReplaced(const std::string& path) const {
   struct stat own, named;
-  // A file of another device may have been mounted over this one.
+  // A file of another device doesn't count: a mount may only hide this one.
   return fstat(handle_, &own) == 0 && stat(path.c_str(), &named) == 0 &&
          own.st_dev == named.st_dev && own.st_ino != named.st_ino && IsOnLocalDisk(handle_);
 }

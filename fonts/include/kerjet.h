@@ -858,8 +858,8 @@ typedef struct KJOTRequest {
    counts too. `matrix` (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`
    that substitution sets in the entries (null at first); with "mark" marks take room only in Indic
    scripts. KJStatusAbsent: the font has none of the features. One with vertical forms in a 'mort'
-   table answers so too, but a request that begins with "vert" is carried out. Some fonts, 12 of 392, lack
-   "kern" here, but have a 'kern' table: KJGet1Kern reads that. */
+   table answers so too, but a request that begins with "vert" is carried out. A font without
+   the feature "kern" may have a 'kern' table, which KJGet1Kern reads. */
 KJ_EXPORT KJStatus KJOTFeature(KJFontDict* font, const KJOTRequest* request, KJGlyphEntry* run,
                                int32_t* count, int32_t* capacity, const KJMatrix* matrix);
 

@@ -122,8 +122,8 @@ class TileScanner {
     return next - i;
   }
 
-  // `below`: the next band that isn't the same. kPlanes here and below: the planes of the winding numbers, or 0 when
-  // the compiler doesn't know them.
+  // `below`: the next band that isn't the same. kPlanes, here and in what follows: how many bits the winding numbers
+  // take, as a constant for the compiler; 0: planes_ tells.
   template <int kPlanes>
   void ReadBand(size_t band, size_t below) {
     scan_.room.repeats.clear();

@@ -47,7 +47,8 @@ void PutVisible(const Rect32& area, const Rect16& visible, const CoverageBand& b
   const uint8_t* bytes = band.bytes;
   if (bytes)
     bytes += common.left - area.left + static_cast<size_t>(common.top - area.top) * band.rowBytes;
-  // Made from its fields: a copy would read several of them at once, and wait for their stores.
+  // Copied field by field: a wide load of several fields that were just stored singly would stall, as the processor
+  // can't forward them.
   sink.PutBand({RectCast<int16_t>(common), bytes, band.rowBytes, band.isRectangle, band.repeats});
 }
 

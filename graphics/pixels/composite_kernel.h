@@ -247,7 +247,8 @@ class CompositeLoop {
   // saves branches.
   void PaintShape(const CompositeSpan& span) const {
     EvenMix even(*this, span.alpha);
-    // Field by field: a copy of the whole would wait for the stores that have just filled it.
+    // Copied field by field: a wide load of several fields that were just stored singly would stall,
+    // as the processor can't forward them.
     CompositeSpan rows{.to = span.to,
                        .coverage = span.coverage,
                        .alpha = span.alpha,

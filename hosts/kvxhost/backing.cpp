@@ -25,7 +25,7 @@ namespace {
 enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
-constexpr double kDyed = 0.45;  // the least strength of screens that the sky, grass and denim lack
+constexpr double kDyed = 0.45;  // the least strength of dyed cloth: sky, grass and denim have less
 constexpr int kPatchesPerEdge = 16;
 constexpr int kLeast = 9;  // patches that tell a screen
 
@@ -224,8 +224,8 @@ Color MedianOf(Patches patches) {
 
 // Outdoors, the sky along the upper edge is taken for a blue screen. Whether `blue` is that, and a green sheet hangs
 // before it. The sky is less blue than dyed cloth, and doesn't go down a side to the bottom. The sheet is greener than
-// grass, and is seen above the middle, where clothes seldom are. Green things before a blue screen look alike: in
-// doubt the blue wins.
+// grass, and is seen above the middle, where clothes seldom are. A green product before a blue screen looks the
+// same: in doubt the blue is the screen.
 bool IsSkyAboveSheet(const Patches& blue, const Line& edges, const Line& inner) {
   constexpr double kBluerThanSky = 0.4;
   const auto blueLow = std::ssize(edges.screens[kBlueHue]) - edges.seenHigh[kBlueHue];
@@ -291,8 +291,8 @@ bool IsBlack(const Color& color, int fullScale) {
 }
 
 std::optional<Color> FindLitScreen(const Picture& frame) {
-  // Before a black backing, somebody's clothes may look like a screen. One that stands in a dark studio is seen at the
-  // upper edge, too, where clothes seldom are.
+  // Before a black backing, somebody's clothes may look like a screen. A real screen in a dark studio is also seen at the
+  // upper edge, where clothes seldom are.
   const Line edges(frame, WithoutBars(frame), 0, true);
   if (4 * edges.black > edges.high && edges.blackAtTop > 2 * edges.screensAtTop)
     return std::nullopt;

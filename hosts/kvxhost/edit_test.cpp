@@ -493,7 +493,7 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
   EXPECT_TRUE(std::filesystem::exists(Path("part/f1.png")));
 
-  // The screen stands in a dark studio, and leaves a third of the frame to it.
+  // The right third of the frame shows the dark studio beside the screen.
   Picture studio = frame;
   for (size_t i = 0; i < studio.pixels.size(); ++i)
     if (i % row > row * 2 / 3) studio.pixels[i] /= 32;

@@ -196,7 +196,8 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
 
-// Looks at some frames after the first, spread over the shot, until look(frame) is true. Returns how many there are.
+// Calls look(frame) for some frames after the first, spread over the shot, until it returns true. Returns how many
+// frames were chosen, with damaged ones and those after the last call.
 template <typename Look>
 size_t LookAhead(const Shot& shot, const Look& look) {
   constexpr size_t kMostLooks = 5;
@@ -233,8 +234,8 @@ void ChooseBacking(Shot& shot) {
   SetBacking(shot.controls, guess, FullScale(shot));
 }
 
-// Whether the settings are for a screen that no frame shows. The first may be filled by somebody in blue, or the screen
-// comes later, as on a telephone.
+// Whether the settings are for a screen that the shot doesn't have. The first frame alone can't tell: somebody in blue
+// may fill it, or the screen, such as that of a telephone, comes into the picture later.
 bool AreForAnotherScreen(const Shot& shot) {
   if (!ShowsAnotherScreen(shot.controls, shot.Frame())) return false;
   bool isSeen = false;

@@ -54,7 +54,8 @@ class SharedFile {
   // Whether the open file has no name any more, because somebody has deleted or replaced it: what
   // is written then is lost. A file that was renamed or moved still has one.
   bool IsNameless() const;
-  // Whether another file has the name for certain. Only local disks tell: elsewhere, one file may have several numbers.
+  // Whether another file has the name now. False in doubt, and always beyond local disks: there the system may give one
+  // file several inode numbers.
   bool IsReplaced(const std::string& path) const;
 
   // Whether anyone has the file open now. The question itself doesn't count as a use.

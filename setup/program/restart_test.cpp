@@ -194,8 +194,8 @@ TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
   }
 }
 
-// On the copy of a machine, new files look like the ones whose deletion waits. Other programs and older setups
-// note none.
+// On the copy of a machine, a new file passes for the old one whose deletion waits. What other programs and older
+// setups want deleted has no note of which file is meant.
 TEST_F(Restart, KeepsWhatWasInstalledAnewBeforeTheMachineWasCopied) {
   for (const bool isNT : {true, false}) {
     for (const bool isNoted : {true, false}) {

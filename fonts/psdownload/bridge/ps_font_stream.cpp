@@ -76,14 +76,16 @@ String TextByFeatures(KJFontDict& font, KJTranslator& toText, uint32_t glyph) {
   request.callback = [](void* found, uint32_t, const uint8_t* codes, size_t length, const char* tag,
                         int32_t) -> KJStatus {
     static_cast<String*>(found)->assign(codes, codes + length);
-    // A small capital may stand for either letter: rather for the small one, by another feature.
+    // A small capital can stand for a capital ("c2sc") or a small letter ("smcp"). The search goes on for
+    // the small letter, which is the likelier text.
     return std::string_view(tag) == "c2sc" ? KJStatusOk : KJOTStopAccess;
   };
   AccessGlyphs(font, glyph, request);
   return text;
 }
 
-// Then names them by the texts from which features make them, as "f_t.g273".
+// Names glyphs that show no character by the text from which a layout feature makes them: the ligature of f and t
+// becomes "f_t.g273" if its id is 273.
 void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& taken) try {
   if (std::ranges::count(names, String()) == 0) return;
   const auto toText = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
@@ -207,14 +209,14 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
 Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
   Vector<CIDText> texts;
   if (!toText_) return texts;
-  Vector<uint32_t> others;  // that show no character
+  Vector<uint32_t> others;  // glyphs that show no character, such as ligatures
   const auto add = [&](uint32_t glyph) {
     if (glyph == 0) return;
     const CodeRun run =
         toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
     if (!run)
       others.push_back(glyph);
-    else if (Kind() == PSFontKind::CID)  // elsewhere the names tell it
+    else if (Kind() == PSFontKind::CID)  // in other fonts the glyph's name tells it
       texts.push_back(
           {static_cast<uint16_t>(glyph), String(run.Bytes().begin(), run.Bytes().end())});
   };

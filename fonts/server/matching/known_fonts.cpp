@@ -62,7 +62,7 @@ bool KnownFonts::IsOfSymbols(KJFontDict& font) {
   if (IsBitmapFont(font)) return false;
   for (int32_t script = 0; script < KJScriptCount; ++script) {
     const LetterCount count = CountOf(font, script);
-    // The rare letters of East Asian text are Latin ones.
+    // Fonts of symbols may have the rare letters of East Asian scripts, which are Latin ones.
     const bool hasLetters = (IsCJKScript(script) ? count.WithoutRare() : count) != LetterCount();
     if (hasLetters && script != KJScriptGreek) return false;
   }

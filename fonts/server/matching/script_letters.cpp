@@ -15,7 +15,7 @@
 namespace kerjet {
 namespace {
 
-// East Asian text has Latin letters and digits in it, which a few of its fonts lack.
+// East Asian text contains Latin letters and digits, which a few East Asian fonts lack.
 constexpr std::u16string_view kLatinInside = u"A0";
 
 // The test letters by script number. Combining marks are written as numbers.

@@ -13,7 +13,7 @@ namespace dorwin {
 inline constexpr char kTempFolder[] = "C:\\WINDOWS\\TEMP";
 inline constexpr char kShellFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
-// The same of 95 and 98.
+// The folders of the start menu and the like on 95 and 98.
 inline constexpr char kDefaultUserFoldersKey[] =
     "HKEY_USERS\\.DEFAULT\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
 

@@ -4,9 +4,10 @@
 // The two lists name files by their path only, and by the next start another program, the user or a
 // new installation may have put another file there. For each path, the setup therefore also notes
 // which file is meant. A change whose path has passed to another file is void: the functions here
-// ignore it, and the next start drops it. After the machine was moved or restored from a backup, the
-// new file may look like the old one, and changes of other programs have no note. Code that puts a
-// new file under a path therefore cancels the changes that wait for the old one.
+// ignore it, and the next start drops it. Notes don't tell everything: after
+// the machine was moved or restored from a backup, the new file may pass for the old one, and other
+// programs leave none. Code that puts a new file under a path therefore cancels the changes that wait
+// for the old one.
 #pragma once
 
 #include <optional>

@@ -84,7 +84,7 @@ class KJPSFontStream final : public EngineObject {
   bool WithCompleteList(GlyphList glyphs, Operation operation) const;
   Vector<CIDText> TextsOf(const GlyphList& glyphs) const;
 
-  KJFontDict& font_;  // may have been deleted, unless toText_ translates
+  KJFontDict& font_;  // may have been deleted: then toText_ throws, so ask it first
   std::unique_ptr<FDLSupport> bridge_;
   uint32_t glyphCount_;
   Ref<GlyphNameTable> glyphNames_;        // null for a CIDFont
