@@ -342,6 +342,43 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
   }
 }
 
+// A search by key doesn't stand back for a writer that waits until others have read.
+TEST_P(CursorTest, FindsRecordsAtOnceWhileAWriterWaitsForAReader) {
+  if (GetParam() == Place::SharedFile)
+    GTEST_SKIP() << "each search locks the table for other processes";
+  CreatePeople();
+  People people(session_);
+  people.Insert("Ann", "1");
+  TKRVLocalSession readers, writers;
+  ConnectToSame(readers);
+  ConnectToSame(writers);
+  People read(readers), written(writers);
+
+  const auto sleep = SleepBetweenTries;
+  std::atomic<bool> isWaiting = false;
+  int waits = 0;
+  SleepBetweenTries = [&, own = std::this_thread::get_id()](std::chrono::microseconds pause) {
+    std::this_thread::get_id() == own ? static_cast<void>(++waits)
+                                      : static_cast<void>(isWaiting = true);
+    sleep(pause);
+  };
+  ASSERT_TRUE(read.LockTable(TKRVTableLockType::Read));
+  std::thread writer([&] {
+    EXPECT_TRUE(written.LockTable(TKRVTableLockType::Write));
+    written.UnlockTable(TKRVTableLockType::Write);
+  });
+  while (!isWaiting) std::this_thread::yield();
+  // The end of a search wakes the writer, who then has the right to go first.
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(people.Find("id", {"1"}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  EXPECT_EQ(waits, 0);
+  read.UnlockTable(TKRVTableLockType::Read);
+  writer.join();
+  SleepBetweenTries = sleep;
+}
+
 // Threads search at the same time: they test their conditions without the lock of the database. The model has no lock of
 // its own, so that the thread sanitizer sees whether those of the table do.
 TEST_P(CursorTest, LetsThreadsSearchBetweenTheChangesOfAnother) {

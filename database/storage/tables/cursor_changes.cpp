@@ -303,7 +303,10 @@ void TKRVLocalCursor::ContinueCounters(const TKRVLocalCursor& source, std::span<
 }
 
 int64_t TKRVLocalCursor::GetLastAutoincValue(size_t field) {
-  return Table(errors::CursorClosed).Fields.GetLastAutoincValue(*Session, field);
+  TKRVTableData& table = Table(errors::CursorClosed);
+  // Others may delete tables, and with them the values that were drawn for these.
+  const std::lock_guard lock(table.Database.Lock());
+  return table.Fields.GetLastAutoincValue(*Session, field);
 }
 
 }  // namespace krv

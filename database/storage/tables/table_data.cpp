@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "amount.h"
@@ -454,8 +455,12 @@ void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
-  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read, kLongestWait, true);
+  TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::SearchTableLocked);
+  // A search by key mostly ends at once, and shouldn't stand back for a writer that waits until others have read. Without
+  // a lock that others see, it keeps them out of the database: held twice, that lock isn't released for tests.
+  std::unique_lock alone(Database.Lock(), std::defer_lock);
+  if (!reading.Show()) alone.lock();
   TakeOverToRead(cursor);
   TKRVBookmark place;
   if (Records->RecordCount == 0 ||

@@ -121,7 +121,8 @@ std::optional<size_t> TKRVScan::ReadFewOf(std::span<const AccessPath> ranges, st
 // that was tested, or the end. While the copies are tested, others may use the database. `readMore`(place, batch) reads
 // as ReadFollowing does, in any order.
 size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, auto take) {
-  constexpr size_t kBlockBytes = 1 << 16, kFewest = 64, kMost = 1024;
+  // A block stays in the processor's nearest cache.
+  constexpr size_t kBlockBytes = 1 << 14, kFewest = 64, kMost = 1024;
   constexpr size_t kMany = 16;  // enough for others to take the lock meanwhile
   const size_t stride = cursor_.RecordSize();
   // A filter's handler may use the cursor.
@@ -134,7 +135,8 @@ size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, au
     // As many as are probably needed, judged by those before.
     const size_t missing = std::min(count - found, most);
     const size_t wanted = std::clamp<size_t>(missing * (looked + 1) / (found + 1), 1, most);
-    if (wanted > 1) ahead_.resize(std::max(ahead_.size(), wanted * stride));
+    if (wanted > 1 && ahead_.size() < wanted * stride)
+      ahead_ = std::vector<std::byte>(wanted * stride);
     std::byte* const block = wanted > 1 ? ahead_.data() : record_.get();
     const auto at = [&](size_t i) { return block + i * stride; };
     size_t read = 0, tested = 0;
@@ -349,11 +351,8 @@ size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
     next =
         std::ranges::upper_bound(listed_, static_cast<uint64_t>(here), {}, &RecordNumber::prefix);
   }
-  if (next == listed_.end()) {
-    GoToEnd();
-    return 0;
-  }
-  return ReadMany(records, count, [&](const TKRVBookmark&, const Batch& batch) -> size_t {
+  const auto left = static_cast<size_t>(listed_.end() - next);
+  const auto readMore = [&](const TKRVBookmark&, const Batch& batch) -> size_t {
     if (next == listed_.end()) return 0;
     const TKRVRecordID id = RecordOf(static_cast<int64_t>(next->prefix));
     if (!table_.Records->ReadRecord(Session(), id, batch.Records))
@@ -361,7 +360,10 @@ size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
     id.Write(batch.Records + size_);
     ++next;
     return 1;
-  });
+  };
+  const size_t found = ReadMany(records, std::min(count, left), readMore);
+  if (found < count) GoToEnd();
+  return found;
 }
 
 // Reads keys of an index in place of records. The cursor then stands on no record.

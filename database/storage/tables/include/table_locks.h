@@ -97,15 +97,19 @@ class TKRVTableLocks {
 class TKRVOperationLock {
  public:
   TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type,
-                    std::chrono::milliseconds limit = kLongestWait, bool isSearch = false)
+                    std::chrono::milliseconds limit = kLongestWait)
       : locks_(locks), session_(cursor.Session->LockID), type_(type) {
-    if (isSearch || cursor.IsFiltered() || !locks.IsFree(session_, type)) Take(limit);
+    if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take(limit);
   }
   ~TKRVOperationLock() {
     if (isHeld_ && type_ != TKRVTableLockType::Transaction) Release();
   }
   TKRVOperationLock(const TKRVOperationLock&) = delete;
   TKRVOperationLock& operator=(const TKRVOperationLock&) = delete;
+
+  // Takes the lock also if nobody's is in the way, so that others see it. False if somebody waits for the table, who
+  // would have to go first.
+  bool Show() { return isHeld_ || (isHeld_ = locks_.WaitForTable(session_, type_, kOneTry)); }
 
   explicit operator bool() const { return !isRefused_; }
   void Require(int32_t code) const {  // raises `code` when the table stays locked
