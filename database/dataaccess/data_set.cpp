@@ -85,7 +85,8 @@ void TDataSet::Close() {
   Notify(AfterClose);
 }
 
-// Data links learn of both at once: details would otherwise leave their records.
+// Data links get one event for closing and opening together. After an event for each, details would begin with their
+// first records.
 void TDataSet::Reopen(std::function<bool()> goBack) {
   if (goBack)
     goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_] {
@@ -209,8 +210,8 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
   TellAll(changed, [&](TField& each) { tell(&each); });
 }
 
-// Controls hand over now what the user has typed: later they don't know what the program has changed. Who stores the
-// record learns of a text that is wrong.
+// Asks the controls for what the user has typed: while they are disabled, they miss what the program changes. If a
+// field refuses a text, Post raises that error.
 void TDataSet::DisableControls() {
   if (disabled_++ > 0 || (State() != dsEdit && State() != dsInsert)) return;
   try {
@@ -330,7 +331,7 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
     UpdateCursorPos();
     DatabaseError("Record not found", this);
   }
-  --searches_;  // a way back isn't one
+  --searches_;  // going back by a bookmark isn't a search, see CheckStillAt
   Notify(AfterScroll);
 }
 
@@ -413,8 +414,9 @@ void TDataSet::BeginInsert(bool append) {
 
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
-// After handlers: the record that the user has chosen may be gone, and another one in its place. But a handler may look
-// for the one that it wants.
+// Called after BeforeEdit and BeforeDelete. Throws if the handler has led away from the record that the user has
+// chosen, as a Refresh does when another user has deleted it. A handler may search for another record, which is changed
+// then.
 void TDataSet::CheckStillAt(const TBookmark& identity, int searches) {
   if (Active() && searches_ == searches && GetIdentity() != identity)
     DatabaseError("Record not found", this);
@@ -478,7 +480,7 @@ bool TDataSet::EndEditForMaster() {
   return true;
 }
 
-// A handler that moves or posts would store the record within its own storing, and so on.
+// While the handler runs, Store fails: a handler that moves or posts would otherwise call itself without end.
 void TDataSet::NotifyBeforePost() {
   const struct End {
     bool& isStoring;

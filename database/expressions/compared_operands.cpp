@@ -52,8 +52,8 @@ bool IsFraction(const Ptr& operand) {
          !IsIntegerType(TypeOf(*operand));
 }
 
-// The type of the dates or times between which a number lies; None for other values. Between times lie
-// milliseconds, and else days.
+// For a span, a number like went - came: the type of the two dates or times. None for all other values. A span is in
+// milliseconds between two TIMEs, and otherwise in days.
 BaseType EndsOfSpan(const TKRVExprNode& node) {
   using enum TKRVExprOperator;
   if (node.Operator == Average || node.Operator == SumOf || node.Operator == Minimum ||

@@ -45,7 +45,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
           continue;
         }
         const TKRVVariant& term = Children[i]->GetValue();
-        // The minus before a whole number is read as a part of it: '9' - 1 would be '9-1'.
+        // '9' - 1 is parsed as '9' and the number -1, which would be joined to '9-1'.
         if (value_.IsString() && !value_.IsNull() && Children[i]->AsConst() && term.IsNumeric() &&
             term.GetAsDouble() < 0) {
           throw EKRVException::CreateFmt(errors::AdditionImpossible,
@@ -81,7 +81,7 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
   if (isRounding && IsIntegerType(value_.DataType())) return;
   if (!value_.IsNumeric()) value_.ConvertToType(BaseType::Float);
   const double x = isRounding ? static_cast<double>(ReadShownNumber(value_)) : value_.GetAsDouble();
-  // What was no number, as a broken sensor's value in a column, doesn't fail for all the others.
+  // Infinity and NaN give NULL: an error for one such record would end the query for all.
   const auto putWhole = [this, x](double result) {
     constexpr double kLimit = 9223372036854775808.0;
     if (!std::isfinite(x)) return value_.SetNull();

@@ -300,8 +300,8 @@ void TKRVExprNodeLike::Bind(const TKRVScope& scope) {
   isPrepared_ = false;
 }
 
-// Whoever posts a long text into a search field gets his answer soon: "%%" is the same as "%", and most texts are
-// shorter than the pattern's own characters.
+// Keeps a search for a long pattern short: "%%" is reduced to "%", which means the same, and texts that are shorter
+// than the pattern without its "%" are never compared.
 void TKRVExprNodeLike::PreparePattern() {
   isPrepared_ = true;
   shortest_ = 0;

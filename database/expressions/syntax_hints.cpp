@@ -16,8 +16,8 @@ struct TOtherWord {
   std::string_view Word, Instead;
 };
 
-// Whoever follows a hint to the letter gets what he wanted: also for NULL, which '' is too, for
-// negative numbers, MONEY and moments with a time.
+// What to write instead of functions that this SQL lacks. Taken literally, it gives the same result, also for NULL,
+// which '' is too, for negative numbers, MONEY and dates with a time.
 constexpr std::string_view kFirstWithValue =
     "CASE WHEN a IS NULL THEN b ELSE a END, but a = b for COALESCE(a, '') = b, and NOT (a = b) for "
     "COALESCE(a, '') <> b";

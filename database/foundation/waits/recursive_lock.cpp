@@ -141,8 +141,8 @@ void RecursiveLock::EndLongKeeping() {
   unlock();
 }
 
-// Whether the thread has locked this once, and no other RecursiveLock. Ends a Kept around the use: work that pauses after
-// a while isn't done in a moment.
+// Whether a Pause may release the lock: the thread has locked it once, and no other RecursiveLock. A Kept around this
+// use prevents that only for a moment. After that the work is a long one, and the Kept is ended.
 bool RecursiveLock::IsOnlyUse() {
   constexpr std::chrono::microseconds kMoment{200};
   if (held_ != this || next_ || depth_ - kept_ != 1) return false;

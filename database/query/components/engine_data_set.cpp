@@ -299,8 +299,8 @@ void TKRVDataSet::MarkStored(std::byte* buffer) {
 void TKRVDataSet::InternalFirst() { cursor_->SetToBegin(); }
 void TKRVDataSet::InternalLast() { cursor_->SetToEnd(); }
 
-// Another user may have moved the record within the index before ShowReadAnew. The program goes on from where it has met
-// the record: else it would meet others twice, or never.
+// After ShowReadAnew, the current record may have values with which it lies elsewhere in the index. Steps go on from
+// its former place: from the new one, a loop would meet some records twice, or not at all.
 void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) {
   const size_t idPlace = cursor_->DataSize;
   const bool isSame =

@@ -128,7 +128,7 @@ bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
     accepts = cursor.filterCallback_(record);
   }
   if (Database.HasOtherWriters())
-    ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
+    ReadMostUpdated(cursor.Session->SessionID);  // other threads have read what their sessions see
   return accepts;
 }
 
@@ -140,7 +140,7 @@ void TKRVTableData::TestCopies(const TKRVCursor& cursor, const std::function<voi
     test();
   }
   if (areOthersIn && Database.HasOtherWriters())
-    ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
+    ReadMostUpdated(cursor.Session->SessionID);  // other threads have read what their sessions see
 }
 
 void TKRVTableData::LetOthersIn(const TKRVCursor& cursor) {

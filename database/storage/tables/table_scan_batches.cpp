@@ -149,7 +149,7 @@ size_t TKRVScan::ReadBlocks(TKRVBookmark& place, size_t count, auto readMore, au
       }
     } catch (const EKRVException&) {
       if (read == 0) throw;
-      failure = std::current_exception();  // unless the records before will do
+      failure = std::current_exception();  // raised only if the records before it aren't enough
     }
     if (read == 0) {
       place.Bof = false;

@@ -23,9 +23,8 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-// For so long, a thread that gave up in a deadlock, or has ended a long transaction, leaves tables to the sessions that
-// wait for them. Most programs begin the next transaction at once, but other processes try for the lock only every few
-// milliseconds.
+// How long a thread leaves tables to waiting sessions after it gave up in a deadlock, or has ended a long transaction.
+// Most programs begin the next transaction at once, but other processes try for the lock only every few milliseconds.
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
 
@@ -51,7 +50,8 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
   return !MayKeepOthersWaiting(session) && IsAwaited(table.file, session);
 }
 
-// Short changes leave others enough chances, and don't look who waits: that would take as long as they do.
+// Called when a session has released its last lock for changes, with how long it had one. Short changes leave others
+// enough chances, and to look for waiting sessions would take as long as such a change.
 void TKRVDatabaseTableLockManager::GiveWayAfter(Clock::duration change) {
   constexpr std::chrono::milliseconds kLong{2};
   if (change > kLong) givesWayUntil = Clock::now() + kLongestGivingWay;
@@ -68,8 +68,8 @@ bool TKRVDatabaseTableLockManager::IsOthersTurn(const Table& table, int32_t sess
          !MayKeepOthersWaiting(session);
 }
 
-// Whether the session's thread has locks, in whichever file: then it doesn't stand back for others, who may be waiting
-// for these.
+// Whether the session's thread has locks in any file. Then it doesn't let other sessions go first, as they may be
+// waiting for these locks.
 bool TKRVDatabaseTableLockManager::MayKeepOthersWaiting(int32_t session) const {
   const auto own = waiting_.find(session);
   return HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks);

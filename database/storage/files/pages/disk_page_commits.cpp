@@ -364,9 +364,9 @@ TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
           Load<int64_t>(&bytes[6])};
 }
 
-// Throws (DatabaseFileGone) soon after another file was put in the place of a shared one: what it shows is old from then
-// on. Who can't write the file may go on reading: a backup is replaced by the next one meanwhile. This is asked with
-// each record that is read, so it looks once a second: time() costs less than other clocks.
+// Throws (DatabaseFileGone) soon after somebody has put another file in the place of a shared database, as this one is
+// out of date from then on. A file that is only read may be replaced: it can be a backup, which the next one follows.
+// This is asked with each record that is read, so it looks once a second: time() costs less than other clocks.
 void TKRVDiskPageManager::RequirePlace() {
   if (!multiUser_ || readOnly_) return;
   const std::time_t now = std::time(nullptr);

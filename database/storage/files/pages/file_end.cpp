@@ -17,7 +17,7 @@ void TKRVFileEnd::LimitPageCount() {
   header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
 }
 
-// A header that promises pages which the file doesn't have would make it grow beyond all measure.
+// Otherwise, a damaged header that counts billions of pages would make the file grow to that size.
 void TKRVFileEnd::RequireLastPage() const {
   if (!HasLastPage())
     throw EKRVException(errors::DatabaseFormatInvalid,
