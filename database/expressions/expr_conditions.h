@@ -58,7 +58,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   std::u16string wideText_;
 };
 
-// The copy of a subquery is one, too.
+// Gives the copy of a subquery its type back.
 inline std::unique_ptr<TKRVExprNodeSubquery> AsSubquery(TKRVExprNode::Ptr copy) {
   return std::unique_ptr<TKRVExprNodeSubquery>(static_cast<TKRVExprNodeSubquery*>(copy.release()));
 }

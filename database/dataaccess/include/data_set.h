@@ -281,8 +281,8 @@ class TDataSet : public TComponent {
 
   std::byte* ActiveBuffer() const { return active_.get(); }  // the current record
 
-  // Ends an edit, as moving does, since the master leaves its record. A record that is being stored stays: its
-  // BeforePost may change the master. False then.
+  // Ends an edit because the master is about to leave its record. Returns false, and leaves the edit as it is, while
+  // BeforePost runs: that handler may change the master.
   bool EndEditForMaster();
 
   // Scope guard around a handler's call. While it lives, the data set's properties tell of the
@@ -393,8 +393,8 @@ class TDataSet : public TComponent {
   size_t calcFieldsSize_ = 0;
   int disabled_ = 0;
   std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
-  bool isStoring_ = false;        // calls BeforePost
-  int searches_ = 0;              // that have found a record
+  bool isStoring_ = false;        // while BeforePost runs
+  int searches_ = 0;              // how many have found a record, see CheckStillAt
 
   std::vector<std::unique_ptr<TField>> fields_;
   std::vector<std::unique_ptr<TField>>

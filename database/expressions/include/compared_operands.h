@@ -1,4 +1,4 @@
-// What the operands of a comparison mean beside each other.
+// Makes texts and times comparable with the numbers beside them in a comparison.
 #pragma once
 
 #include <vector>
@@ -23,8 +23,8 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
   TKRVVariant value_;
 };
 
-// Prepares bound operands, the first of which is compared with each of the others, where one of them would be compared
-// letter by letter though it says how it is meant: pieces < '3', went - came < '00:05'.
+// Converts operands so that pieces < '3' compares numbers, and went - came < '00:05' times: otherwise, both would
+// compare texts letter by letter. The operands are bound, and the first is compared with each of the others.
 void MatchOperands(const std::vector<TKRVExprNode::Ptr*>& operands);
 
 }  // namespace krv

@@ -94,7 +94,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   const TKRVVariant* highest_ = nullptr;
 };
 
-// The results of a subquery that reads no rows around it, in a copy of the condition where it stands.
+// Stands for a subquery in copies of the condition that contains it, and shares its results. So the subquery must not
+// depend on the rows around it.
 class TSameSubquery final : public TKRVExprNodeSubquery {
  public:
   explicit TSameSubquery(TKRVSQLSubquery& original) : original_(original) {}

@@ -48,9 +48,9 @@ class RecursiveLock {
     size_t count_ = 0;
   };
 
-  // Scope guard for a part of a use that needs nothing of what the lock protects: others may take the lock until its end.
-  // False if it isn't released: while the thread has other uses or locks around this one, whose work may not expect
-  // changes, and at the beginning of a Kept.
+  // Scope guard around a part of a use that needs nothing of what the lock protects. It releases the lock, and takes it
+  // again at its end. It is false if it can't: when the thread has other uses or locks around this one, as their work
+  // may not expect changes, and at the beginning of a Kept.
   class Pause {
    public:
     explicit Pause(RecursiveLock& lock) : lock_(lock.IsOnlyUse() ? &lock : nullptr) {

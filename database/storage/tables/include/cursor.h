@@ -349,7 +349,8 @@ class TKRVLocalCursor : public TKRVCursor {
   // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
-  // When one of these has read the whole of RecordBuffer anew, as others had changed the field since: the record as it was.
+  // When others have changed the field since the record was read, OpenBlob and ReadBlob read the whole record anew.
+  // Then this is the record as it was before, and otherwise empty.
   std::vector<std::byte> ReadBefore;
   // Reads a whole value. NULL is empty.
   void ReadBlob(size_t field, bool isInsert, bool isEdit, TKRVVariant& value);

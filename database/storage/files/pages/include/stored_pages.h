@@ -1,6 +1,6 @@
-// The pages of a database file as they are stored: where each lies, and what it has, whatever a cache knows of it. Any
-// thread may use them, without the lock of the database. Whoever reads more than a header has to keep others from
-// writing the page meanwhile, or to check afterwards that nobody did.
+// Finds and reads the pages of a database file in the file itself, past the cache. Any thread may do so without the
+// lock of the database. Whoever reads more than a header has to keep others from writing the page meanwhile, or to
+// check afterwards that nobody did.
 #pragma once
 
 #include <array>
