@@ -384,6 +384,8 @@ void TDataSet::BeginInsert(bool append) {
   const Operation operation(*this);
   CheckBrowseMode();
   CheckCanModify();
+  // Among the details of another record, the new one would be hidden once it is stored, and a neighbour take its place.
+  if (const TDataSet* const master = Master(); master && master->disabled_ > 0) FollowMaster();
   NotifyWhileOpen(BeforeInsert);
   NotifyWhileOpen(BeforeScroll);
   if (append) {

@@ -136,7 +136,8 @@ class TDataSet : public TComponent {
   // Insert or Append, and Post, in one: the values go to the fields in their order, but for nulls.
   void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
   void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
-  void Edit();  // refused, until Refresh, for a record that another user has changed
+  // Refused, until Refresh, for a record that another user has changed, or a statement of this program, as in AfterPost.
+  void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
   // filter hides the stored record, the data set stands at a neighbour.
   virtual void Post();
@@ -276,6 +277,8 @@ class TDataSet : public TComponent {
   virtual void EditEnded() {}  // stored or cancelled; what had to wait for it can be done
 
   virtual void DoOnNewRecord();
+  // Shows the details of the master's present record. Called before a new one is added whose master has disabled controls.
+  virtual void FollowMaster() {}
   virtual bool FindRecord(bool /*restart*/, bool /*forward*/) { return false; }
   virtual void ClearCalcFields(std::byte* /*buffer*/) {}
 

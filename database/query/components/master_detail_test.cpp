@@ -271,6 +271,31 @@ TEST_F(MasterDetail, CatchesUpWithItsMasterAfterARefusedRecord) {
   EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
 }
 
+// A button that makes a patient with a first visit and its items. The items went to another patient's visit, which had
+// taken the place of the new one.
+TEST_F(MasterDetail, AddsToANewMasterWhoseControlsAreDisabled) {
+  TKRVTable list;
+  UseTable(list, "items");
+  items.Close();
+  Run("CREATE INDEX byVisit ON items (visit)");
+  list.SetIndexFieldNames("visit");
+  list.SetMasterSource(&visitSource);
+  list.SetMasterFields("id");
+  list.Open();
+  patients->DisableControls();
+  patients->AppendRecord({4, "Dora"});
+  BeginVisit(41);
+  visits.Cancel();
+  EXPECT_TRUE(visits.IsEmpty());
+  visits.AppendRecord({41, nullptr, "first"});
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 41);
+  list.AppendRecord({411});
+  list.AppendRecord({412});
+  patients->EnableControls();
+  EXPECT_EQ(Ids(visits), "41 ");
+  EXPECT_EQ(Ids(list), "411 412 ");
+}
+
 // Another desk has stored the master, which is read anew when its note is drawn.
 TEST_F(MasterDetail, KeepsWhatIsTypedWhileTheMasterIsDrawn) {
   Run("CREATE TABLE doctors (id INTEGER PRIMARY KEY, note MEMO); INSERT INTO doctors VALUES (1, "

@@ -126,6 +126,8 @@ class TKRVTable : public TKRVDataSet {
   // before and partly after the table changed.
   // DefinitionsOutdated when others have rebuilt the table, and it isn't certain which column to
   // delete, to rename or to change.
+  // The table is copied even if nothing changes, and nobody else may have it open. So a program that brings its
+  // tables up to date at each start only calls this when a column is missing.
   bool RestructureTable(std::string& log);
   // Makes the table a copy of any other data set. `sourceIndexes`: the indexes of a source that
   // isn't of this engine. An existing table is replaced once the copy is complete, as by
@@ -168,6 +170,7 @@ class TKRVTable : public TKRVDataSet {
   void InternalDelete() override;
   std::byte* GetActiveRecBuf() const override;
   void DoOnNewRecord() override;
+  void FollowMaster() override { MasterChanged(); }
 
  private:
   struct KeyBuffer {
