@@ -221,8 +221,9 @@ class TDataSet : public TComponent {
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
 
-  // Data links get no events between these two calls, which may be nested: details don't follow. Controls hand over
-  // what the user has typed before.
+  // Data links get no events between these two calls, which may be nested: details don't follow. A table does before it
+  // adds one; a query doesn't, so that a new detail of another master is hidden once it is stored, and a neighbour takes
+  // its place. Controls hand over what the user has typed before.
   void DisableControls();
   void EnableControls();
 
