@@ -74,6 +74,10 @@ TEST(ColumnTypes, AreStoredReadComparedAndConverted) {
     const auto [low, high] = SamplesOf(type);
     std::string column(AdvancedTypeToSQLName(type));
     if (IsAdvancedStringOrBytesType(type)) column += "(" + std::to_string(low.size()) + ")";
+    const BaseType base = AdvancedTypeToBaseType(type);
+    const int groups = IsBaseStringType(base) + IsBaseNumericType(base) + IsBaseDateTimeType(base) +
+                       IsBaseBlobType(base) + IsBaseBytesType(base) + (base == BaseType::Logical);
+    EXPECT_EQ(groups, 1) << column;
     TTestSQL sql;
     const auto check = [&](const std::string& script, const std::string& result) {
       EXPECT_EQ(sql.RunSQL(script), result) << column << ": " << script << "; " << sql.Message();
@@ -85,7 +89,7 @@ TEST(ColumnTypes, AreStoredReadComparedAndConverted) {
     check("SELECT id FROM t WHERE x < '" + high + "'", "2");
     check("SELECT COUNT(*) FROM t a, t b WHERE a.x = b.x", "2");
     check("SELECT CAST(x AS VARCHAR(40)), x || '!' FROM t WHERE id = 2", low + "|" + low + "!");
-    if (!HoldsBytes(AdvancedTypeToBaseType(type)) && type != AdvancedType::Guid)  // else no CAST
+    if (!HoldsBytes(base) && type != AdvancedType::Guid)  // else no CAST
       check("SELECT CAST('" + low + "' AS " + column + ") FROM t WHERE id = 1", low);
     if (IsAdvancedBlobType(type)) continue;  // these are neither sorted nor in indexes
     check("SELECT x FROM t ORDER BY x", low + "; " + high);
