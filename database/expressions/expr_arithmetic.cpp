@@ -40,18 +40,16 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
     case Sum:
       value_.ReadAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
-        if (Children[i]->Operator == Negate) {
-          value_.Subtract(Children[i]->Children[0]->GetValue());
-          continue;
-        }
-        const TKRVVariant& term = Children[i]->GetValue();
-        // '9' - 1 is parsed as '9' and the number -1, which would be joined to '9-1'.
-        if (value_.IsString() && !value_.IsNull() && Children[i]->AsConst() && term.IsNumeric() &&
-            term.GetAsDouble() < 0) {
+        const bool isNegated = Children[i]->Operator == Negate;
+        const auto* const constant = Children[i]->AsConst();
+        const TKRVVariant& term = (isNegated ? Children[i]->Children[0] : Children[i])->GetValue();
+        // Subtraction adds the negative number, which would be joined to a text: '9' - 1 would be '9-1'.
+        if ((isNegated || (constant && constant->IsTaken)) && value_.IsString() &&
+            !value_.IsNull() && term.IsNumeric() && !term.IsNull()) {
           throw EKRVException::CreateFmt(errors::AdditionImpossible,
                                          "Not numeric argument in numeric operator '%s'", "-");
         }
-        AddTerm(value_, term);
+        isNegated ? value_.Subtract(term) : AddTerm(value_, term);
       }
       break;
     case Negate:

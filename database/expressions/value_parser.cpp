@@ -108,6 +108,7 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
       factor = MakeFactor(std::move(first));
     } else if (isNegated && Is(tktInt)) {
       factor = MakeFactor(ParseLiteral(std::exchange(isNegated, false)));
+      factor.node->AsConst()->IsTaken = op == '+' && !items.empty();
     } else {
       factor = ParseFactor();
     }

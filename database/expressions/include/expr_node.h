@@ -111,6 +111,8 @@ class TKRVExprNodeConst final : public TKRVExprNode {
       : TKRVExprNode(TKRVExprOperator::None), Value(std::move(value)) {}
 
   TKRVVariant Value;
+  bool IsTaken =
+      false;  // a negative number that was written as subtraction: x - 1 is the sum of x and -1
 
   const TKRVVariant& GetValue() override { return Value; }
   AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }
@@ -120,7 +122,9 @@ class TKRVExprNodeConst final : public TKRVExprNode {
 
  protected:
   Ptr CopyWith(std::vector<Ptr>) const override {
-    return std::make_unique<TKRVExprNodeConst>(Value);
+    auto copy = std::make_unique<TKRVExprNodeConst>(Value);
+    copy->IsTaken = IsTaken;
+    return copy;
   }
 };
 

@@ -105,6 +105,8 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"SELECT 2024-01-31 FROM one", "1992"},
       {"UPDATE s SET code = code - 1", "error 30124"},
       {"SELECT pieces - 4 + code FROM s", "334"},
+      {"UPDATE s SET code = code - pieces", "error 30124"},
+      {"SELECT code + NULL, code + (-5) FROM s", "34|34-5"},
   });
 }
 
