@@ -482,23 +482,22 @@ bool TDataSet::EndEditForMaster() {
   return true;
 }
 
-// While the handler runs, Store fails: a handler that moves or posts would otherwise call itself without end.
-void TDataSet::NotifyBeforePost() {
-  const struct End {
-    bool& isStoring;
-    ~End() { isStoring = false; }
-  } end{isStoring_ = true};
-  Notify(BeforePost);
-}
-
 void TDataSet::Store(void (TDataSet::*operation)()) {
+  // A handler that posts would otherwise call itself without end.
+  const auto during = [](bool& flag, const auto& call) {
+    const struct End {
+      bool& flag;
+      ~End() { flag = false; }
+    } end{flag = true};
+    call();
+  };
   if (isStoring_)
     DatabaseError("Cannot perform this operation while the dataset posts a record", this);
-  DataEvent(deCheckBrowseMode);
+  if (!isAsking_) during(isAsking_, [&] { DataEvent(deCheckBrowseMode); });
   if (state_ == dsBrowse)
-    return;  // details are stored first: a handler of theirs has posted this record, too
+    return;  // controls and details are asked first: a handler of theirs has posted this record, too
   if (wrongText_) std::rethrow_exception(wrongText_);
-  NotifyBeforePost();
+  during(isStoring_, [&] { Notify(BeforePost); });
   if (state_ == dsEdit || state_ == dsInsert)
     CheckRequiredFields();  // the handler may have ended it
   Attempt(operation, OnPostError);

@@ -258,6 +258,33 @@ TEST(DataLink, HandsOverWhatTheUserHasTyped) {
   EXPECT_TRUE(sum.IsTyped()) << "nothing has changed there";
 }
 
+// As a form does that saves each change at once.
+TEST(DataLink, MayPostWhatAControlHandsOver) {
+  struct : TDataLink {
+    bool isTyped = false;
+    void CheckBrowseMode() override {
+      if (isTyped) DataSet()->Fields()[0]->SetAsInteger(9);
+      isTyped = false;
+    }
+  } box;
+  struct : TDataLink {
+    void RecordChanged(TField* field) override {
+      if (field) DataSet()->Post();
+    }
+  } saver;
+  Numbers data({1, 2});
+  data.Open();
+  TDataSource source;
+  source.SetDataSet(&data);
+  box.SetDataSource(&source);
+  saver.SetDataSource(&source);
+  box.isTyped = true;
+  data.Edit();
+  data.Post();
+  EXPECT_EQ(data.Value(), 9);
+  EXPECT_EQ(data.State(), dsBrowse);
+}
+
 TEST(DataLink, WrongTextPreventsOnlyThePost) {
   struct : TDataLink {
     void CheckBrowseMode() override {

@@ -371,7 +371,6 @@ class TDataSet : public TComponent {
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
-  void NotifyBeforePost();
   std::unique_ptr<TField> OpenField(const TFieldDef& column, int32_t number);
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
@@ -397,6 +396,7 @@ class TDataSet : public TComponent {
   size_t calcFieldsSize_ = 0;
   int disabled_ = 0;
   std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
+  bool isAsking_ = false;         // while Post asks controls and details for their changes
   bool isStoring_ = false;        // while BeforePost runs
   int searches_ = 0;              // how many have found a record, see CheckStillAt
 
