@@ -355,7 +355,7 @@ TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
   machine.Write(Fonts() / "more" / "nameless.ttf", file);
   ASSERT_TRUE(AddFolder(Fonts() / "more"));
   ASSERT_TRUE(font = Find("Layout"));
-  const std::vector<KJGlyphEntry> ligatureAndCapital = {{.glyph = 8}, {.glyph = 11}};
+  const std::vector<KJGlyphEntry> ligatureAndCapital = {{0, 0, 8, nullptr}, {0, 0, 11, nullptr}};
   PrintJob named(binder, kTextOnly);
   const std::string names = Show(named, ligatureAndCapital);
   EXPECT_TRUE(Has(names, "/f_i.g8 ") && Has(names, "/f.g11 ")) << names;

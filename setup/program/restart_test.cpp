@@ -208,16 +208,16 @@ TEST_F(Restart, KeepsWhatWasInstalledAnewBeforeTheMachineWasCopied) {
         Hold();
         Remove();
         platform::Registry registry;
-        if (!isNoted && registry.DeleteKey(kNotes)) ASSERT_FALSE(registry.Flush());
+        if (!isNoted && registry.DeleteKey(kNotes)) {
+          ASSERT_FALSE(registry.Flush());
+        }
         Package(12);
         Free();
         ASSERT_EQ(std::system("R=$MACHINE_ROOT; cp -a $R $R.copy && rm -r $R && mv $R.copy $R"), 0);
         const Files files = Restarted();
         EXPECT_TRUE(files.contains(kInstalled / "Setup/DORWIN32.EXE"));
-        if (used)
-          EXPECT_EQ(files, expected);
-        else
-          expected = files;
+        if (!used) expected = files;
+        EXPECT_EQ(files, expected);
       }
     }
   }

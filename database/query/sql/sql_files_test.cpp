@@ -309,10 +309,11 @@ TEST_F(SqlFiles, PassOverNoStatementBehindAMissingSemicolon) {
   TUser me(path_);
   me.Run("CREATE TABLE t (id INTEGER)");
   const std::string insert = "INSERT INTO t VALUES (1)";
-  for (const std::string script : {"START TRANSACTION\n" + insert + "; COMMIT",
-                                   "START TRANSACTION READ WRITE " + insert + "; COMMIT",
-                                   "START TRANSACTION; COMMIT WORK " + insert,
-                                   "START TRANSACTION; " + insert + "; ROLLBACK SELECT * FROM t"}) {
+  for (const std::string& script :
+       {"START TRANSACTION\n" + insert + "; COMMIT",
+        "START TRANSACTION READ WRITE " + insert + "; COMMIT",
+        "START TRANSACTION; COMMIT WORK " + insert,
+        "START TRANSACTION; " + insert + "; ROLLBACK SELECT * FROM t"}) {
     EXPECT_EQ(me.Run(script), "error 20260") << script;
   }
   EXPECT_EQ(me.Run("START TRANSACTION ISOLATION LEVEL READ COMMITTED, READ WRITE; " + insert +

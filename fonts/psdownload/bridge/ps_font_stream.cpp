@@ -72,13 +72,17 @@ void NameByCharacters(KJFontDict& font, std::span<String> names, HashSet<String>
 // The text from which a layout feature makes the glyph, such as "ft" for a ligature. Empty when none does.
 String TextByFeatures(KJFontDict& font, KJTranslator& toText, uint32_t glyph) {
   String text;
-  KJOTAccessRequest request = {.flags = KJOTSubstitution, .translator = &toText, .userData = &text};
+  KJOTAccessRequest request{};
+  request.flags = KJOTSubstitution;
+  request.translator = &toText;
+  request.userData = &text;
   request.callback = [](void* found, uint32_t, const uint8_t* codes, size_t length, const char* tag,
                         int32_t) -> KJStatus {
     static_cast<String*>(found)->assign(codes, codes + length);
     // A small capital can stand for a capital ("c2sc") or a small letter ("smcp"). The search goes on for
     // the small letter, which is the likelier text.
-    return std::string_view(tag) == "c2sc" ? KJStatusOk : KJOTStopAccess;
+    if (std::string_view(tag) == "c2sc") return KJStatusOk;
+    return KJOTStopAccess;
   };
   AccessGlyphs(font, glyph, request);
   return text;
