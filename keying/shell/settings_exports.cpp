@@ -1,6 +1,5 @@
 // The exports that save and load settings files.
 
-#include <future>
 #include <optional>
 #include <string>
 
@@ -24,10 +23,8 @@ int KelExecuteCommands(void*, ControlBlock block, const char* path) {
     controls.ResumeShadow();
     controls.SetAlgorithm(kvx::kMainAlgorithm);
     controls.SetBGMode(kvx::kOverImage);
-    const auto result = std::async(std::launch::async, [&] {
-                          const kvx::TclThread end;
-                          return kvx::Interpreter(controls).Evaluate(*text);
-                        }).get();
+    kvx::TclInterp::Result result;
+    kvx::RunInTclThread([&] { result = kvx::Interpreter(controls).Evaluate(*text); });
     if (result.code != 0) kvx::LogPrintf("%s: %s", path, result.text.c_str());
     return result.code;
   });

@@ -8,6 +8,7 @@
 #include <cctype>
 #include <climits>
 #include <clocale>
+#include <future>
 #include <stdexcept>
 #include <string_view>
 #include <utility>
@@ -92,7 +93,15 @@ ScriptLocale::~ScriptLocale() {
   if (own_) freelocale(own_);
 }
 
-TclThread::~TclThread() { Tcl_FinalizeThread(); }
+void RunInTclThread(const std::function<void()>& work) {
+  const auto run = [&work] {
+    const struct End {
+      ~End() { Tcl_FinalizeThread(); }
+    } end;
+    work();
+  };
+  std::async(std::launch::async, run).get();
+}
 
 TclInterp::TclInterp() : tcl_(Tcl_CreateInterp(), Tcl_DeleteInterp) {}
 

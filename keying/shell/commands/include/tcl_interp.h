@@ -53,11 +53,9 @@ class ScriptLocale {
   locale_t before_, own_;
 };
 
-// Scope guard for a thread that the library has started: at its end, Tcl releases what it keeps for the thread. Not for
-// threads of the host, which may use Tcl itself.
-struct TclThread {
-  ~TclThread();
-};
+// Calls `work`, which uses Tcl, in a thread that ends with it, as Tcl releases what it keeps for a thread only then. The
+// host's own threads must not be told to: the host may use Tcl there itself.
+void RunInTclThread(const std::function<void()>& work);
 
 class TclInterp : public ScriptHost {
  public:
