@@ -139,7 +139,7 @@ class TFieldReader {
   std::string_view text_;
 };
 
-// What a text says, unchecked; 0 where its picture has no word for it.
+// Numbers as they stand in a text, not checked yet. A part that the date picture lacks is 0.
 struct TMomentParts {
   int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
 };

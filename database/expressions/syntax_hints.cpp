@@ -16,8 +16,8 @@ struct TOtherWord {
   std::string_view Word, Instead;
 };
 
-// What to write instead of functions that this SQL lacks. Taken literally, it gives the same result, also for NULL,
-// which '' is too, for negative numbers, MONEY and dates with a time.
+// Advice for functions that this SQL lacks: expressions that give the same results when they are taken literally, also
+// for NULL (as which '' counts), negative numbers, MONEY and dates with a time.
 constexpr std::string_view kFirstWithValue =
     "CASE WHEN a IS NULL THEN b ELSE a END, but a = b for COALESCE(a, '') = b, and NOT (a = b) for "
     "COALESCE(a, '') <> b";

@@ -1,5 +1,5 @@
-// What a raster port tells clients of its path and its clip: their runs, copies of these that clients
-// cache, and whether they cover a rectangle (hit tests).
+// Runs of a raster port's path and clip for its clients, which may cache copies, and hit tests: whether a path or a
+// clip covers a rectangle.
 
 #include <cmath>
 #include <cstring>

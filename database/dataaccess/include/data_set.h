@@ -264,7 +264,8 @@ class TDataSet : public TComponent {
   virtual void InternalSetToRecord(const std::byte* buffer) = 0;
   virtual TBookmark GetBookmarkData(const std::byte* buffer) = 0;
   virtual void InternalGotoBookmark(const TBookmark& bookmark) = 0;
-  // What tells the current record from all others, also from one that is stored in its place when it was deleted.
+  // The current record's bookmark, with its key if it has one: a bookmark alone also fits a new record that was
+  // stored in the place of the deleted one.
   virtual TBookmark GetIdentity() { return GetBookmark(); }
 
   // These work on the current record, which is in ActiveBuffer.

@@ -628,7 +628,7 @@ TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   EXPECT_EQ(table.FieldByName("Notes").AsString().size(), 300u);
 }
 
-// They would lie there without the password of the database.
+// Temporary files aren't encrypted, not even those of an encrypted database.
 TEST_F(DatabaseTest, KeepsPicturesOutOfTemporaryFiles) {
   database.CreateDatabase();
   database.Open();

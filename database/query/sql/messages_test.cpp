@@ -53,7 +53,7 @@ TEST(Messages, TellWhatToWriteInstead) {
                                    testing::HasSubstr("NOTNULL REFERENCES t")));
 }
 
-// Whoever follows a hint to the letter gets what he wanted.
+// Each row: a statement of another SQL, the hint in its error, a statement written by that hint, and its right result.
 TEST(Messages, LeadToRightResults) {
   TTestSQL sql;
   sql.RunSQL(

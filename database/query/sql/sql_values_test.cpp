@@ -110,7 +110,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
   });
 }
 
-// What somebody has typed into a form comes as a text.
+// Forms hand over typed numbers as text parameters.
 TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
   const std::string table =
       " (id INTEGER, big LARGEINT, price MONEY, part FLOAT, small SINGLE, name VARCHAR(9)";
@@ -167,7 +167,7 @@ TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
   }
 }
 
-// What is constant is computed once for all rows of a run.
+// Functions of constants and parameters are computed once for each run, not for each row.
 TEST_F(SqlValues, FunctionsOfParametersFollowThem) {
   RunSQL(
       "CREATE TABLE l (name VARCHAR(9), wide WIDEVARCHAR(9)); INSERT INTO l VALUES ('ANNA', "

@@ -111,7 +111,7 @@ class ControlTable {
   enum class Fitted { AllValues, FactoryValues };
   void FitPixelValues(int32_t full, Fitted fitted = Fitted::AllValues);
 
-  // What a render gives the controls that nobody has set while the backing isn't known: it depends on PixMax and the
+  // Values that a render gives to untouched controls while the backing isn't known. They depend on PixMax and the
   // reference size.
   std::array<std::pair<Control, Triple>, 5> StartingValues() const;
 

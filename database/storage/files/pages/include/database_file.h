@@ -44,8 +44,8 @@ class TKRVDatabaseFile {
 
   uint64_t GetNumber() const { return file_.GetNumber(); }
   bool IsNamed() const { return file_.IsNamed(name_); }  // else it was deleted or replaced since
-  // Both throw (DatabaseFileGone) when another file has taken the place of this one, RequireName also when it was
-  // deleted: what is written from now on would be lost.
+  // RequireName throws DatabaseFileGone when this file was deleted, or another one has its name now: later changes would be
+  // lost. RequirePlace throws it only in the second case.
   void RequireName() const;
   void RequirePlace() const;
 
