@@ -16,14 +16,6 @@ namespace {
 
 using Ptr = TKRVExprNode::Ptr;
 
-BaseType TypeOf(const TKRVExprNode& node) {
-  try {
-    return AdvancedTypeToBaseType(node.GetDataType());
-  } catch (const EKRVException&) {
-    return BaseType::None;  // evaluating it tells whether that is an error
-  }
-}
-
 bool IsNumber(const Ptr* operand) { return IsBaseNumericType(TypeOf(**operand)); }
 
 // The number that a text constant is; null for all else.

@@ -33,6 +33,17 @@ constexpr auto kAreRounding = [] {
 
 }  // namespace
 
+// Truth values count as 1 and 0 in sums, products and quotients, but beside text as "True" and "False".
+void TKRVExprNodeArithmetic::Bind(const TKRVScope& scope) {
+  using enum TKRVExprOperator;
+  TKRVExprNode::Bind(scope);
+  if ((Operator != Sum && Operator != Multiply && Operator != Divide) || JoinsByPlus()) return;
+  for (Ptr& child : Children) {
+    Ptr& operand = Operator == Sum && child->Operator == Negate ? child->Children[0] : child;
+    if (TypeOf(*operand) == BaseType::Logical) CastTo(AdvancedType::LargeInt, operand);
+  }
+}
+
 const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   using enum TKRVExprOperator;
   value_ = Children[0]->GetValue();
@@ -160,12 +171,8 @@ AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
 
 bool TKRVExprNodeArithmetic::JoinsByPlus() const {
   if (Operator != TKRVExprOperator::Sum) return false;
-  try {
-    const AdvancedType type = GetDataType();
-    return IsAdvancedStringType(type) || IsAdvancedBlobType(type);
-  } catch (const EKRVException&) {
-    return false;  // evaluating a sum without a type tells whether it is an error
-  }
+  const BaseType type = TypeOf(*this);
+  return IsBaseStringType(type) || IsBaseBlobType(type);
 }
 
 bool TKRVExprNodeArithmetic::IsFixed() const {

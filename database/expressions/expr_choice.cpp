@@ -5,6 +5,7 @@
 #include "compared_operands.h"
 #include "expr_values.h"
 #include "field_definitions.h"
+#include "integer_field.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -19,7 +20,7 @@ bool IsNullConstant(const TKRVExprNode& node) {
 }  // namespace
 
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node) {
-  if (node->Operator == TKRVExprOperator::Cast || node->GetDataType() == type) return;
+  if (node->GetDataType() == type) return;
   node = std::make_unique<TKRVExprNodeCast>(type, std::move(node), nullptr, TPurpose::Mixture);
 }
 
@@ -119,6 +120,13 @@ size_t TKRVExprNodeCast::GetDataSize() {
 
 void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
+  // Whole numbers among fractions are fractions, too, and divide as such.
+  if (const BaseType type = TypeOf(*this); IsBaseNumericType(type) && !IsIntegerType(type)) {
+    ForEachResult([&](size_t child) {
+      if (IsIntegerType(TypeOf(*Children[child])))
+        CastTo(BaseTypeToAdvancedType(type), Children[child]);
+    });
+  }
   if (isSearched_) return;
   std::vector<Ptr*> compared = {&Children[0]};
   for (size_t i = FirstWhen(); i < EndOfWhens(); i += 2) compared.push_back(&Children[i]);

@@ -144,4 +144,12 @@ AdvancedType TKRVExprNodeField::GetDataType() const {
 
 size_t TKRVExprNodeField::GetDataSize() { return column_.Length; }
 
+BaseType TypeOf(const TKRVExprNode& node) {
+  try {
+    return AdvancedTypeToBaseType(node.GetDataType());
+  } catch (const EKRVException&) {
+    return BaseType::None;  // evaluating it tells whether that is an error
+  }
+}
+
 }  // namespace krv

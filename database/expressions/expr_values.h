@@ -15,6 +15,7 @@ namespace krv {
 class TKRVExprNodeArithmetic final : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;
+  void Bind(const TKRVScope& scope) override;
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;

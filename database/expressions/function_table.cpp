@@ -24,6 +24,7 @@ AdvancedType GetResultType(const TFunction& function, AdvancedType argument) {
     case TFunctionResult::Total: {
       const bool isFraction = IsBetween(AdvancedType::Single, argument, AdvancedType::Extended) ||
                               argument == AdvancedType::Currency;
+      if (argument == AdvancedType::Single) return AdvancedType::Float;
       return isFraction ? argument : AdvancedType::LargeInt;
     }
     case TFunctionResult::Float:

@@ -20,7 +20,7 @@ enum class TFunctionResult : uint8_t {
   Text,
   Argument,  // the argument's own
   Computed,  // that of a product with the argument
-  Total,     // the argument's own for fractions, else LargeInt
+  Total,     // the argument's own for fractions, but Float for Single; else LargeInt
   Float,
   Integer,
   LargeInt,

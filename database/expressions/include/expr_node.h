@@ -105,6 +105,9 @@ class TKRVExprNode {
   }
 };
 
+// The type of the values, or None when no type fits.
+BaseType TypeOf(const TKRVExprNode& node);
+
 class TKRVExprNodeConst final : public TKRVExprNode {
  public:
   explicit TKRVExprNodeConst(TKRVVariant value)

@@ -254,6 +254,10 @@ TEST_F(SqlValues, SumsOfSinglesHaveTheDigitsOfDoubles) {
        "FROM r, (SELECT AVG(x) AS mean FROM r) m",
        "2000"},
       {"SELECT SUM(CASE WHEN x = (SELECT MAX(x) FROM r) THEN 1 ELSE 0 END) FROM r", "1"},
+      {"UPDATE r SET x = 1000000.5; SELECT (total - 3000001) * 2 FROM (SELECT SUM(x) AS total FROM "
+       "r) s "
+       "WHERE total = 3000001.5",
+       "1"},
   });
 }
 
@@ -489,6 +493,38 @@ TEST_F(SqlValues, TruthValuesCanStandInFront) {
   Processor.Params.Clear();
   AddParameter("paid").Clear(BaseType::Logical);
   EXPECT_EQ(RunSQL("SELECT id FROM t WHERE :paid IS NULL OR paid = :paid"), "1; 0");
+}
+
+TEST_F(SqlValues, TruthValuesCountInSums) {
+  Check({
+      {"CREATE TABLE s (id INTEGER, tv BOOLEAN, radio BOOLEAN, web BOOLEAN, fee MONEY);"
+       "INSERT INTO s VALUES (1, TRUE, TRUE, FALSE, 2.5); INSERT INTO s VALUES (2, FALSE, FALSE, "
+       "TRUE, 4);"
+       "INSERT INTO s VALUES (3, TRUE, TRUE, TRUE, 1);"
+       "SELECT id, tv + radio + web FROM s WHERE tv + radio + web >= 2",
+       "1|2; 3|3"},
+      {"SELECT id FROM (SELECT id, tv + radio + web AS media FROM s) m WHERE media = 1", "2"},
+      {"SELECT SUM(tv + radio), SUM(tv * web), SUM(tv * fee) FROM s", "4|1|3.5"},
+      {"SELECT id - tv, 1 - web, tv - radio - web, -tv + 1 FROM s", "0|1|0|0; 2|0|-1|1; 2|0|-1|0"},
+      {"UPDATE s SET tv = 1 - tv, radio = web * radio; SELECT tv, radio FROM s",
+       "False|False; True|False; False|True"},
+      {"SELECT tv + ' ' + web, tv || 1 FROM s WHERE id = 1", "False False|False1"},
+  });
+}
+
+TEST_F(SqlValues, ResultsOfCaseDivideAlike) {
+  Check({
+      {"CREATE TABLE c (n INTEGER, ml INTEGER, s SINGLE, fee MONEY, t VARCHAR(5));"
+       "INSERT INTO c VALUES (3, 4, 0.1, 7.5, '3'); INSERT INTO c VALUES (0, 4, 0.1, 7.5, 'x');"
+       "SELECT CASE WHEN n = 0 THEN 0.5 ELSE n END / ml FROM c",
+       "0.75; 0.125"},
+      {"SELECT CASE n WHEN 0 THEN fee ELSE n END / ml, CASE n WHEN 3 THEN NULL ELSE fee END FROM c",
+       "0.75|.; 1.875|7.5"},
+      {"SELECT CASE WHEN n = 0 THEN 0.5 ELSE CAST(t AS INTEGER) END / ml FROM c", "0.75; 0.125"},
+      {"SELECT CASE WHEN n = 0 THEN 1 ELSE n END / ml, CASE n WHEN 0 THEN t ELSE n END FROM c",
+       "0|3; 0|x"},
+      {"SELECT n FROM c WHERE CASE WHEN n = 0 THEN n ELSE s END = s", "3"},
+  });
 }
 
 TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {
