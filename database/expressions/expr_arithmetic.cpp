@@ -51,6 +51,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
     case Sum:
       value_.ReadAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
+        const bool hasNumber = !value_.IsNull();
         const bool isNegated = Children[i]->Operator == Negate;
         const auto* const constant = Children[i]->AsConst();
         const TKRVVariant& term = (isNegated ? Children[i]->Children[0] : Children[i])->GetValue();
@@ -61,6 +62,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
                                          "Not numeric argument in numeric operator '%s'", "-");
         }
         isNegated ? value_.Subtract(term) : AddTerm(value_, term);
+        if (hasNumber && value_.IsNull()) break;  // 1 + NULL is NULL, whatever follows
       }
       break;
     case Negate:

@@ -249,6 +249,8 @@ TEST(TypedValue, Computes) {
       {Int(INT32_MAX), '*', Int(INT32_MAX), "LARGEINT 4611686014132420609"},
       {Make(Byte, uint8_t{200}), '+', Make(Byte, uint8_t{100}), "LARGEINT 300"},
       {null, '+', Int(5), "INTEGER 5"},
+      {TKRVVariant(Float), '+', Int(5), "FLOAT 5"},
+      {TKRVVariant(Currency), '-', Int(5), "CURRENCY -5"},
       {Int(5), '+', null, "INTEGER null"},
       {Text("ab"), '+', null, "STRING ab"},
       {Int(5), '*', null, "INTEGER null"},

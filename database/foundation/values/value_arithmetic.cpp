@@ -171,13 +171,17 @@ constexpr bool IsDouble(BaseType type) {
 }
 
 // Computes with amounts. The result is an amount, too, and rounded to the decimal number that it stands for.
+template <std::floating_point T>
+T CalculateAmount(Operation operation, T left, T right) {
+  const T result = Calculate(operation, left, right);
+  const T size =
+      operation == Operation::Add ? std::abs(left) + std::abs(right) : 2 * std::abs(result);
+  return ToShortDecimal(result, GetAmountError(static_cast<double>(size)));
+}
+
 void CalculateAmount(Operation operation, BaseType type, TKRVVariant& value,
                      const TKRVVariant& other) {
-  const double left = value.As<double>(), right = other.As<double>();
-  const double result = Calculate(operation, left, right);
-  const double size =
-      operation == Operation::Add ? std::abs(left) + std::abs(right) : 2 * std::abs(result);
-  const double amount = ToShortDecimal(result, GetAmountError(size));
+  const double amount = CalculateAmount(operation, value.As<double>(), other.As<double>());
   value.Put(type, type == BaseType::Currency ? SettleAmount(amount) : amount);
 }
 
@@ -227,7 +231,7 @@ void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, b
                                  ? ScaleTime(operation, ReadInteger(value), ReadInteger(given))
                                  : ScaleTime(operation, value.GetAsDouble(), given.GetAsDouble()));
   }
-  const bool givesAmount = isAmount && IsDouble(common);
+  const bool givesAmount = isAmount && (IsDouble(common) || common == BaseType::Extended);
   if (givesAmount && IsDouble(value.DataType()) && IsDouble(given.DataType()))
     return CalculateAmount(operation, common, value, given);
   // Beside an amount, a SINGLE is the decimal that it shows.
@@ -256,9 +260,11 @@ void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, b
     case BaseType::Currency:
       if (givesAmount) return CalculateAmount(operation, common, value, other);
       return CalculateIn<double>(operation, value, other);
-    case BaseType::Extended:
-      return value.SetAsExtended(
-          Calculate(operation, value.GetAsExtended(), other.GetAsExtended()));
+    case BaseType::Extended: {
+      const long double left = value.GetAsExtended(), right = other.GetAsExtended();
+      return value.SetAsExtended(givesAmount ? CalculateAmount(operation, left, right)
+                                             : Calculate(operation, left, right));
+    }
     case BaseType::DateTime:
       return CalculateIn<TKRVTimeStamp>(operation, value, other);
     case BaseType::Logical:
@@ -374,7 +380,14 @@ void TKRVVariant::Add(const TKRVVariant& other) {
     // A missing number or text counts as nothing. Without its date, a time or a number of days has no
     // meaning.
     const bool lacksDate = IsDateTime() || (other.type_ == BaseType::Time && !IsString());
-    if (!lacksDate) *this = other;
+    if (lacksDate) return;
+    if (IsFraction(*this) && other.IsNumeric()) {
+      // Beside a missing fraction, a whole number is a fraction, too, and doesn't divide as a whole one.
+      SetAsInteger(0);
+      Combine(Operation::Add, *this, other);
+    } else {
+      *this = other;
+    }
   } else {
     Combine(Operation::Add, *this, other);
   }
@@ -422,12 +435,15 @@ void TKRVVariant::Negate() {
   }
   switch (type_) {
     case BaseType::Single:
-      return Put(type_, 0 - As<float>());
+      return PutResult(type_, 0 - As<float>());
     case BaseType::Float:
     case BaseType::Currency:
       return PutResult(type_, 0 - As<double>());
-    case BaseType::Extended:
-      return SetAsExtended(0 - GetAsExtended());
+    case BaseType::Extended: {
+      const bool isAmount = isAmount_;
+      SetAsExtended(0 - GetAsExtended());
+      return MarkAmount(isAmount);
+    }
     case BaseType::Logical:
       return SetAsBoolean(!GetAsBoolean());
     default:

@@ -467,14 +467,12 @@ std::string_view FormOf(BaseType type) {
 template <std::floating_point T>
 long double ShownNumber(const TKRVVariant& value, T number) {
   constexpr T kEndOfShown = 1e15;  // longer numbers are shown without their fraction
-  constexpr T kHiddenPart = 1e-14, kHiddenMoney = 0.0002;
-  const bool isMoney = value.DataType() == BaseType::Currency;
-  if (!isMoney && std::abs(number) >= kEndOfShown) return std::nearbyint(number);
+  constexpr T kHiddenPart = 1e-14;
+  if (std::abs(number) >= kEndOfShown) return std::nearbyint(number);
   // Hidden digits matter only close to a whole number, or to a half, from which it is rounded.
   const T distance = std::abs(2 * number - std::nearbyint(2 * number));
-  const T hidden = isMoney ? kHiddenMoney : kHiddenPart * std::abs(2 * number);
-  if (!(distance > 0 && distance <= hidden)) return number;
-  return isMoney ? RoundCurrency(number) : FloatFromText(TextOf(value), true);
+  if (!(distance > 0 && distance <= kHiddenPart * std::abs(2 * number))) return number;
+  return FloatFromText(TextOf(value), true);
 }
 
 }  // namespace
@@ -560,6 +558,8 @@ long double ReadShownNumber(const TKRVVariant& value) {
   const BaseType type = value.DataType();
   if (type == BaseType::Single) return WidenDecimal(value.As<float>());
   if (type == BaseType::Extended) return ShownNumber(value, ReadFloat(value));
+  // More than four decimals, as of 999.99 / 1000, aren't shown of an amount, but count.
+  if (type == BaseType::Currency) return SettleAmount(value.As<double>());
   return IsInteger(type) ? ReadFloat(value) : ShownNumber(value, value.As<double>());
 }
 

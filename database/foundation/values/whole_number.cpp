@@ -13,9 +13,9 @@ void RefuseFraction(const TKRVVariant& value, BaseType type, std::string_view fi
   if (value.IsNull() || !isWhole(type) || !value.IsNumeric() || isWhole(value.DataType())) return;
   const long double number = ReadShownNumber(value);
   if (number == std::trunc(number)) return;
-  throw EKRVException::CreateFmt(errors::FractionInWholeNumber,
-                                 "%s is no whole number, which field '%s' of type %s needs",
-                                 value.GetAsString(), field, BaseTypeToSQLName(type));
+  throw EKRVException::CreateFmt(
+      errors::FractionInWholeNumber, "%s is no whole number, which field '%s' of type %s needs",
+      TKRVVariant(static_cast<double>(number)).GetAsString(), field, BaseTypeToSQLName(type));
 }
 
 }  // namespace krv

@@ -636,6 +636,40 @@ TEST_F(SqlValues, AmountsAreTheDecimalsThatTheyShow) {
   });
 }
 
+TEST_F(SqlValues, AreClassedByAllTheirDigits) {
+  Check({
+      {"CREATE TABLE p (price MONEY, rate EXTENDED, pieces INTEGER);"
+       "INSERT INTO p VALUES (999.99, 1.2, 2);"
+       "SELECT FLOOR(price / 1000), CEIL(price / 1000), CAST(price / 1000 AS INTEGER), "
+       "ROUND((price + 875) / 250 / 5), ROUND(price * 100), FLOOR((price + 0.01) / 1000) FROM p",
+       "0|1|0|1|99999|1"},
+      {"UPDATE p SET pieces = price / 1000", "error 30617"},
+      {"UPDATE p SET price = 1000, pieces = price * 0.29 + 0.0029; SELECT pieces FROM p", "290"},
+      // An amount is a short decimal in every type.
+      {"SELECT price * rate / 100 FROM p WHERE price * rate / 100 = 12 AND -price * rate = -1200 "
+       "AND ABS(price * rate / 100 - 12.7) = 0.7 AND ABS(0 - price * rate) / 1000 = 1.2",
+       "12"},
+      {"SELECT COUNT(*) FROM p WHERE price / 3 * rate / rate * 3 = price AND rate / 3 * 3 = rate",
+       "1"},
+  });
+}
+
+TEST_F(SqlValues, ASumThatHasBecomeNullStaysNull) {
+  Check({
+      {"CREATE TABLE i (net MONEY, freight MONEY, tax MONEY, oral FLOAT, written INTEGER, name "
+       "VARCHAR(9));"
+       "INSERT INTO i VALUES (100, NULL, 19, NULL, 7, NULL);"
+       "SELECT net + freight + tax, net - freight + tax FROM i",
+       ".|."},
+      // At the start, NULL counts as nothing.
+      {"SELECT freight + net + tax, freight - net + tax, oral + freight + tax FROM i",
+       "119|-81|19"},
+      {"SELECT (oral + written) / 2, (freight + written) / 2, (oral - written) / 2 FROM i",
+       "3.5|3.5|-3.5"},
+      {"SELECT 'a' + name + 'b', name + 'b', name + written + 1 FROM i", "ab|b|8"},
+  });
+}
+
 TEST_F(SqlValues, WholeNumbersBesideFractionsKeepTheirDigits) {
   Check({
       {"CREATE TABLE n (id INTEGER, s SINGLE); INSERT INTO n VALUES (20000001, 0.1);"

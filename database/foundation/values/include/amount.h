@@ -7,8 +7,10 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <concepts>
 #include <cstddef>
 #include <cstring>
+#include <limits>
 
 namespace krv {
 
@@ -59,17 +61,20 @@ inline double LoadAmount(const std::byte* field) {
 constexpr double GetAmountError(double size) { return size * 1.5 * DBL_EPSILON; }
 
 // The decimal number with the fewest digits of two, four, six or eight behind the point that lies within `error` of
-// the result, which itself is returned where there is none: 1 / 3 keeps all its digits.
-inline double ToShortDecimal(double result, double error) {
-  constexpr double kLimit = 0x1p51;      // beyond it, doubles have no room for a rounded fraction
-  constexpr double kRounder = 0x1.8p52;  // whose neighbours are whole numbers: quicker than a call
+// the result, which itself is returned where there is none: 1 / 3 keeps all its digits. The decimal number is a double
+// also beside an EXTENDED, as that is what such a number in a statement is.
+template <std::floating_point T>
+T ToShortDecimal(T result, double error) {
+  constexpr double kLimit = 0x1p51;  // beyond it, doubles have no room for a rounded fraction
+  // Its neighbours are whole numbers: quicker than a call.
+  constexpr T kRounder = 1.5 / std::numeric_limits<T>::epsilon();
   constexpr double kScales[] = {1e2, 1e4, 1e6, 1e8};
   for (const double scale : kScales) {
-    const double scaled = result * scale;
+    const T scaled = result * scale;
     if (!(std::abs(scaled) < kLimit)) break;
-    const double whole = (scaled + kRounder) - kRounder;
+    const T whole = (scaled + kRounder) - kRounder;
     if (std::abs(scaled - whole) <= error * scale)
-      return whole / scale + 0;  // no minus before a zero
+      return static_cast<double>(whole) / scale + 0;  // no minus before a zero
   }
   return result;
 }
