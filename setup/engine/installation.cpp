@@ -316,11 +316,13 @@ InstallCode Installation::ReplaceInstalled(const FileTableEntry& entry, CInstall
   return None;
 }
 
-// If the file was in use, the new one waits for the restart: remembers that.
+// If the file was in use, in this run or an earlier one, the new or the old one waits for the restart:
+// remembers that.
 void Installation::NoteWaiting(const CInstallFile& file) {
-  if (FileAfterRestart(file.TargetPath()) == file.TargetPath()) return;
+  const std::string& target = file.TargetPath();
+  if (FileAfterRestart(target) == target && !HasWaitingFile(target)) return;
   report_.restartRequired = true;
-  replacedAtRestart_.push_back(file.TargetPath());
+  replacedAtRestart_.push_back(target);
 }
 
 InstallCode Installation::PutInPlace(CInstallFile& file) {

@@ -223,6 +223,29 @@ TEST_F(Restart, KeepsWhatWasInstalledAnewBeforeTheMachineWasCopied) {
   }
 }
 
+// A script that repeats an update must not take it for done while the old program runs.
+TEST_F(Restart, IsAskedForByEveryRunWhileAFileOfThePackageWaits) {
+  for (const bool isNT : {true, false}) {
+    SCOPED_TRACE(isNT ? "NT" : "98");
+    BeginMachine(isNT);
+    Add("RaVeDiv.exe", Versioned(12));
+    Add("NqWin32.dll", Versioned(12));
+    EXPECT_EQ(Install(), 0);
+    users.push_back(Use(runtime));
+    Add("NqWin32.dll", Versioned(14));
+    EXPECT_EQ(Install(), -14);
+    EXPECT_EQ(Install(), -14);
+    fs::remove(machine.Root() / runtime);
+    EXPECT_EQ(Install(), isNT ? -14 : 0) << "the user has deleted the file";
+    listed.erase("NqWin32.dll");
+    EXPECT_EQ(Install("", kIdB), 0) << "a package without that file";
+    Free();
+    Add("NqWin32.dll", Versioned(14));
+    EXPECT_EQ(Install(), 0);
+    EXPECT_EQ(machine.Read(runtime), Versioned(14));
+  }
+}
+
 TEST_F(Restart, Of98LeavesAFileThatHasTakenTheNameOfAWaitingOne) {
   areUsed = true;
   BeginMachine(false);
