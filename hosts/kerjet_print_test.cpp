@@ -368,6 +368,32 @@ TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
   EXPECT_TRUE(Has(both, "/f_i.g8 <00660069> def") && Has(both, "/f.g11 <0066> def")) << both;
 }
 
+// Other forms of letters tell the letter, though they have a private-use character. Icons and ornaments keep theirs.
+TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
+  const std::vector<KJGlyphEntry> capitalsIconAndOrnament = {
+      {0, 0, 14, nullptr}, {0, 0, 15, nullptr}, {0, 0, 16, nullptr}, {0, 0, 17, nullptr}};
+  const auto print = [&](int32_t trueTypeDownload, const char* resident) {
+    PrintJob job(binder, {false, trueTypeDownload, KJPSDownloadDefault, 2});
+    job.residentFonts.insert(resident);
+    return Show(job, capitalsIconAndOrnament);
+  };
+  for (const char* name : {"PrivateTrueType", "PrivateCFF"}) {
+    SCOPED_TRACE(name);
+    Install("../layout_font/" + std::string(name) + ".ttf", Path(name) / "font.ttf");
+    ASSERT_TRUE(AddFolder(Fonts() / name));
+    ASSERT_TRUE(font = Find(name));
+    const std::string sent = print(KJTTDownloadType1, "none");
+    for (const char* glyph : {"/a.g14 ", "/b.g15 ", "/uniE088 ", "/uniE089 "})
+      EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
+    const std::string resident = print(KJTTDownloadType1, name);
+    for (const char* glyph : {"/Asmall ", "/uniE087 "})
+      EXPECT_TRUE(Has(resident, glyph)) << "The printer's own font has " << glyph << resident;
+  }
+  ASSERT_TRUE(font = Find("PrivateTrueType"));
+  const std::string texts = print(KJTTDownloadCID, "none");
+  EXPECT_TRUE(Has(texts, "<000e0061000f00620010e0880011e089>")) << texts;
+}
+
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {
   StringStream output;
   KJPSFontStream* stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);

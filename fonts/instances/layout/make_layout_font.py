@@ -1,15 +1,16 @@
 #!/usr/bin/python3
 """Writes Layout.ttf, a font with every kind of lookup, into the folder given, Scripts.ttf with
-features of several scripts, Ligatures.ttf, and two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
-and MortAndGSUB.ttf with ligatures.
+features of several scripts, Ligatures.ttf, two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
+and MortAndGSUB.ttf with ligatures, and PrivateTrueType.ttf and PrivateCFF.ttf, whose other forms have private-use characters.
 
-Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em. The joiner looks like an i.
+Glyph n is the nth of GLYPHS, and then of PRIVATE; all are 500 units wide, of 1000 an em. The joiner looks like an i.
 """
 import struct
 import sys
 from pathlib import Path
 
 from fontTools.fontBuilder import FontBuilder
+from fontTools.pens.t2CharStringPen import T2CharStringPen
 from fontTools.pens.ttGlyphPen import TTGlyphPen
 from fontTools.ttLib.tables.DefaultTable import DefaultTable
 
@@ -83,6 +84,15 @@ feature ss02 { script grek; sub a by i; } ss02;
 feature kern { script DFLT; pos a b -50; } kern;
 """
 
+# Two small capitals, an icon and an ornament.
+PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089"}
+PRIVATE_FEATURES = """
+languagesystem latn dflt;
+feature smcp { sub a by Asmall; sub b by uniE087; } smcp;
+feature liga { sub a b c by uniE088; } liga;
+feature ornm { sub a by uniE089; } ornm;
+"""
+
 
 def mort_table():
     """One chain with one subtable, in which b becomes a.2; the list's end is counted."""
@@ -93,12 +103,16 @@ def mort_table():
     return table
 
 
-def write(name, features, mort=None):
-    font = FontBuilder(1000, isTTF=True)
-    font.setupGlyphOrder(GLYPHS)
-    font.setupCharacterMap({ord(letter): letter for letter in LETTERS} | {JOINER: "i"})
-    font.setupGlyf({glyph: TTGlyphPen(None).glyph() for glyph in GLYPHS})
-    font.setupHorizontalMetrics({glyph: (500, 0) for glyph in GLYPHS})
+def write(name, features, mort=None, others={}, is_truetype=True):
+    glyphs = [*GLYPHS, *others.values()]
+    font = FontBuilder(1000, isTTF=is_truetype)
+    font.setupGlyphOrder(glyphs)
+    font.setupCharacterMap({ord(letter): letter for letter in LETTERS} | {JOINER: "i"} | others)
+    if is_truetype:
+        font.setupGlyf({glyph: TTGlyphPen(None).glyph() for glyph in glyphs})
+    else:
+        font.setupCFF(name, {}, {glyph: T2CharStringPen(500, None).getCharString() for glyph in glyphs}, {})
+    font.setupHorizontalMetrics({glyph: (500, 0) for glyph in glyphs})
     font.setupHorizontalHeader()
     font.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
     font.setupOS2()
@@ -119,4 +133,6 @@ write("Ligatures", """languagesystem latn dflt;
 feature liga {
   lookup SHORT { sub f i by f_i; } SHORT; lookup LONG { sub f i c by a.1; } LONG;
 } liga;""")
+write("PrivateTrueType", PRIVATE_FEATURES, others=PRIVATE)
+write("PrivateCFF", PRIVATE_FEATURES, others=PRIVATE, is_truetype=False)
 write("Layout", FEATURES)

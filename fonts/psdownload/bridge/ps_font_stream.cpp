@@ -69,33 +69,51 @@ void NameByCharacters(KJFontDict& font, std::span<String> names, HashSet<String>
 } catch (const platform::DamagedData&) {
 }
 
-// The text from which a layout feature makes the glyph, such as "ft" for a ligature. Empty when none does.
-String TextByFeatures(KJFontDict& font, KJTranslator& toText, uint32_t glyph) {
-  String text;
+char16_t FirstUnit(std::span<const uint8_t> text) {
+  return text.size() < 2 ? u'\0' : UnitAt(text, 0, ByteOrder::HighFirst);
+}
+
+// The text from which a layout feature makes the glyph, such as "ft" for a ligature. Empty when none does. Where the
+// glyph has a character for private use, that tells more unless the glyph is another form of one letter, such as a
+// small capital: longer texts are the names of icons, and ornaments show no letter.
+String TextByFeatures(KJFontDict& font, KJTranslator& toText, uint32_t glyph, bool hasPrivateUse) {
+  struct Found {
+    String text;
+    bool isOrnament = false;
+  } found;
   KJOTAccessRequest request{};
   request.flags = KJOTSubstitution;
   request.translator = &toText;
-  request.userData = &text;
-  request.callback = [](void* found, uint32_t, const uint8_t* codes, size_t length, const char* tag,
+  request.userData = &found;
+  request.callback = [](void* data, uint32_t, const uint8_t* codes, size_t length, const char* tag,
                         int32_t) -> KJStatus {
-    static_cast<String*>(found)->assign(codes, codes + length);
+    Found& result = *static_cast<Found*>(data);
+    result.text.assign(codes, codes + length);
+    result.isOrnament = std::string_view(tag) == "ornm";
     // A small capital can stand for a capital ("c2sc") or a small letter ("smcp"). The search goes on for
     // the small letter, which is the likelier text.
     if (std::string_view(tag) == "c2sc") return KJStatusOk;
     return KJOTStopAccess;
   };
   AccessGlyphs(font, glyph, request);
-  return text;
+  const bool isLetter =
+      found.text.size() == 2 && !found.isOrnament && !IsPrivateUse(FirstUnit(BytesOf(found.text)));
+  return hasPrivateUse && !isLetter ? String() : found.text;
 }
 
 // Names glyphs that show no character by the text from which a layout feature makes them: the ligature of f and t
-// becomes "f_t.g273" if its id is 273.
-void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& taken) try {
-  if (std::ranges::count(names, String()) == 0) return;
+// becomes "f_t.g273" if its id is 273. With `evenNamed`, other forms of letters lose names that stand for private-use
+// characters, such as "oneoldstyle".
+void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& taken,
+                    bool evenNamed) try {
+  const auto isDone = [&](const String& name) {
+    return !name.empty() && !(evenNamed && IsPrivateUse(GlyphNameToUnicode(name)));
+  };
+  if (std::ranges::all_of(names, isDone)) return;
   const auto toText = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
   for (size_t id = 0; id < names.size(); ++id) {
-    if (!names[id].empty()) continue;
-    const String text = TextByFeatures(font, *toText, id);
+    if (isDone(names[id])) continue;
+    const String text = TextByFeatures(font, *toText, id, !names[id].empty());
     String name;
     for (size_t at = 0; at + 1 < text.size(); at += 2)
       name +=
@@ -108,7 +126,7 @@ void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& 
 } catch (const platform::DamagedData&) {
 }
 
-Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
+Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount, bool isOfJob) {
   if (font.technology() == Technology::CID) return {};
   const Ref<FontProgram> program = GetFontProgram(font);
   Vector<std::string_view> own = program ? program->GlyphNames() : Vector<std::string_view>();
@@ -126,12 +144,16 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
     }
   };
   if (notdef < names.size()) names[notdef] = atom::kNotdef.view();
-  if (font.technology() != Technology::Type1) {
+  const auto any = [](std::string_view) { return true; };
+  if (font.technology() == Technology::Type1) {
+    keepOwn(any);
+  } else {
     keepOwn(TellsText);
     NameByCharacters(font, names, taken);
-    NameByFeatures(font, names, taken);
   }
-  keepOwn([](std::string_view) { return true; });
+  if (isOfJob || font.technology() != Technology::Type1)
+    NameByFeatures(font, names, taken, isOfJob);
+  keepOwn(any);
   for (size_t id = 0; id < own.size(); ++id) {
     if (!names[id].empty()) continue;
     names[id] = FormatText("g%d", id);
@@ -142,13 +164,13 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
 
 }  // namespace
 
-Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount) {
-  const Atom key = InternString("kj_printerGlyphNames");
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount, bool isOfJob) {
+  const Atom key = InternString(isOfJob ? "kj_jobGlyphNames" : "kj_printerGlyphNames");
   Ref<GlyphNameTable> table = font.Get<GlyphNameTable>(key);
   // While memory was short, the font may have told another count.
   if (!table || (!table->names.empty() && table->names.size() != glyphCount)) {
     table = MakeRef<GlyphNameTable>();
-    table->names = MakeGlyphNames(font, glyphCount);
+    table->names = MakeGlyphNames(font, glyphCount, isOfJob);
     font.DefineVal(key, table, true);
   }
   return table;
@@ -176,7 +198,8 @@ KJPSFontStream::KJPSFontStream(KJFontDict& font, DownloadKind kind, const Contro
       bridge_(NewFDLSupport({font, kind, controller, options, role})),
       glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
-  if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
+  if (Kind() != PSFontKind::CID)
+    glyphNames_ = PrinterGlyphNames(font, glyphCount_, !role.name.empty());
   if (!bridge_->TakesTexts()) return;
   try {
     toText_ = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
@@ -213,24 +236,21 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
 Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
   Vector<CIDText> texts;
   if (!toText_) return texts;
-  Vector<uint32_t> others;  // glyphs that show no character, such as ligatures
   const auto add = [&](uint32_t glyph) {
     if (glyph == 0) return;
     const CodeRun run =
         toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
-    if (!run)
-      others.push_back(glyph);
-    else if (Kind() == PSFontKind::CID)  // in other fonts the glyph's name tells it
-      texts.push_back(
-          {static_cast<uint16_t>(glyph), String(run.Bytes().begin(), run.Bytes().end())});
+    const bool isPrivate = run && IsPrivateUse(FirstUnit(run.Bytes()));
+    // Ligatures and the like show no character.
+    String text = !run || isPrivate ? TextByFeatures(font_, *toText_, glyph, isPrivate) : String();
+    // In other fonts than a CIDFont, the glyph's name tells its character.
+    if (run && text.empty() && Kind() == PSFontKind::CID)
+      text.assign(run.Bytes().begin(), run.Bytes().end());
+    if (!text.empty()) texts.push_back({static_cast<uint16_t>(glyph), std::move(text)});
   };
   try {
     for (uint32_t glyph = 0; glyphs.wholeFont && glyph < glyphCount_; ++glyph) add(glyph);
     std::ranges::for_each(glyphs.ids, add);
-    for (uint32_t glyph : others) {
-      String text = TextByFeatures(font_, *toText_, glyph);
-      if (!text.empty()) texts.push_back({static_cast<uint16_t>(glyph), std::move(text)});
-    }
   } catch (const StatusError&) {
     // The font was deleted. The stream can still send its glyphs, but without texts.
   } catch (const platform::DamagedData&) {

@@ -44,7 +44,7 @@ bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCod
 void PrinterFont::OpenFont(const PrintDevice& device) {
   if (MustDownload()) OpenStream(device);
   const bool named = stream_ ? stream_->Kind() != PSFontKind::CID : !composite_;
-  if (!glyphNames_ && named) glyphNames_ = PrinterGlyphNames(font_, glyphCount_);
+  if (!glyphNames_ && named) glyphNames_ = PrinterGlyphNames(font_, glyphCount_, MustDownload());
   opened_ = true;
 }
 

@@ -41,8 +41,10 @@ uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 struct GlyphNameTable final : DictVal {
   Vector<String> names;
 };
-// `glyphCount` is the result of GlyphCountOf. The table is kept as a value of the font.
-Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount);
+// `glyphCount` is the result of GlyphCountOf. The table is kept as a value of the font. With `isOfJob`,
+// the font server's job sends the font and alone uses the names: more of them then tell their text. A
+// host, or the printer's own font, may know the others.
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount, bool isOfJob);
 
 // Finds a procedure set by one of the names that kerjet.h lists.
 std::optional<ProcSet> ProcSetByName(std::string_view name);
