@@ -193,27 +193,23 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
   for (const std::span<const int32_t> pages : {commit.added, reserved_.Numbers()})
     otherwiseUsed.insert(otherwiseUsed.end(), pages.begin(), pages.end());
 
-  struct ChangedPage {
-    int32_t number;
-    size_t size;  // up to the last byte that changes
-  };
-  std::vector<ChangedPage> pages;
-  for (const int32_t map : freeSpace_.ListMaps(otherwiseUsed)) pages.push_back({map, PageSize()});
+  // Always whole pages: after a loss of power, the disk may still have an older version of a page, and a part of this one
+  // over it would make neither.
+  std::vector<int32_t> pages = freeSpace_.ListMaps(otherwiseUsed);
   // Removed pages aren't written any more.
   std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
   std::ranges::sort(removed);
   for (const TKRVPage* page : commit.changed)
     if (!page->IsNew && !std::ranges::binary_search(removed, page->PageNo))
-      pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
-  std::ranges::sort(pages, {}, &ChangedPage::number);
+      pages.push_back(page->PageNo);
+  std::ranges::sort(pages);
 
   std::vector<platform::SharedFile::ByteRange> parts;
-  for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
-    while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
-           last + 1 - first < kMostTogether)
-      ++last;
-    parts.push_back({stored_.PositionOf(pages[first].number),
-                     stored_.PositionOf(pages[last].number, pages[last].size)});
+  for (size_t first = 0, end = 0; first < pages.size(); first = end) {
+    for (end = first + 1; end < pages.size() && end - first < kMostTogether; ++end)
+      if (pages[end] != pages[end - 1] + 1) break;
+    parts.push_back(
+        {stored_.PositionOf(pages[first]), stored_.PositionOf(pages[end - 1], PageSize())});
   }
   return parts;
 }

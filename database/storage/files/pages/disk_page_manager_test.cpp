@@ -678,6 +678,33 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   }
 }
 
+// When the power fails in a commit, the disk may have an older version of a page than the one that the commit changed.
+TEST(DiskPageManager, TakesBackWholePagesAlsoOverOlderVersions) {
+  const TestFile file, killed;
+  CreateWithPages(file, "aa");
+  const std::string old = ContentOf(file);
+  const size_t page = 380 + 3 * 4096, end = 4000;
+  const auto change = [&](TKRVDiskPageManager& manager, int32_t pageNo, size_t at, char content) {
+    const HeldPage changed = manager.GetPage(kFirst, pageNo, PageType::Records);
+    changed.SetModified(at, 1);
+    changed.Data()[at] = std::byte(content);
+  };
+  {
+    const Manager manager = Open(file, {.multiUser = true});
+    for (const size_t at : {size_t{0}, end}) change(*manager, 3, at, 'b');
+    manager->ApplyChanges(kFirst);
+    for (const int32_t pageNo : {2, 3}) change(*manager, pageNo, 0, 'c');
+    const HeldPage inUse = manager->GetPage(kFirst, 2, PageType::Records);
+    EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kFirst); }), 20086);
+    std::ofstream(killed.path, std::ios::binary)
+        << ContentOf(file).replace(page, 4096, old, page, 4096);
+  }
+  const Manager manager = Open(killed, {.multiUser = true});
+  EXPECT_TRUE(manager->TakeBackUnfinishedCommit());
+  const HeldPage restored = manager->GetPage(kFirst, 3, PageType::Records);
+  for (const size_t at : {size_t{0}, end}) EXPECT_EQ(restored.Data()[at], std::byte{'b'}) << at;
+}
+
 // Two commits that give up the same page are taken back. What other processes read of it in between
 // is outdated.
 TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
