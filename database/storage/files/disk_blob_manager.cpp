@@ -89,7 +89,7 @@ class SmallBlobPage {
   // is tried first.
   std::optional<size_t> Find(int16_t id) const {
     TKRVPageNotes place = page_.Notes();
-    if (place.Number == 0 || place.Number >= Count() || HeaderAt(place.Offset).id != id) {
+    if (place.Number == 0 || place.Number >= Count() || !HasImageAt(place.Offset, id)) {
       place.Number = 0;
       place.Offset = static_cast<uint32_t>(ForEach([&](const ValueHeader& header, size_t) {
         const bool isOther = header.id != id;
@@ -176,12 +176,22 @@ class SmallBlobPage {
 
   // Throws unless the whole value lies in the page.
   ValueHeader HeaderAt(size_t offset) const {
-    if (offset + kValueHeader > size_) FailDamaged();
+    const auto header = FindHeaderAt(offset);
+    if (!header) FailDamaged();
+    return *header;
+  }
+  std::optional<ValueHeader> FindHeaderAt(size_t offset) const {
+    if (offset + kValueHeader > size_) return {};
     const ValueHeader header = ValueHeader::Read(At(offset));
     if (header.imageSize < 0 ||
         header.imageSize > static_cast<int64_t>(size_ - offset - kValueHeader))
-      FailDamaged();
+      return {};
     return header;
+  }
+  // In a damaged page that counts too many values, the zeros behind the last one look like an empty value with ID 0.
+  bool HasImageAt(size_t offset, int16_t id) const {
+    const auto header = FindHeaderAt(offset);
+    return header && header->id == id && header->imageSize > 0;
   }
 
   HeldPage page_;

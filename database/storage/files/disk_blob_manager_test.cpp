@@ -523,5 +523,19 @@ TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   EXPECT_EQ(Read(large), Content(20000));
 }
 
+// The page counts more values than it has: behind the last one, zeros or anything else follow.
+TEST_F(DiskBlobManager, SoundValuesOfADamagedPageStayReadable) {
+  const auto value = Write(Content(100));
+  for (const int8_t rest : {0, -1}) {
+    {
+      const HeldPage page = manager->GetPage(kOnlySession, value.Page, PageType::Blobs);
+      page.SetModified();
+      Store(page.Data(), uint16_t{2});
+      std::memset(page.Data() + 2 + 22 + 100, rest, 1000);
+    }
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Read(value), Content(100)) << int{rest} << ", " << i;
+  }
+}
+
 }  // namespace
 }  // namespace krv
