@@ -295,6 +295,39 @@ TEST_P(DamagedDatabase, CountsAllRecordsUnderOlderCounters) {
   EXPECT_EQ(query.RowsAffected(), 512);
 }
 
+// The search for a key misses a leaf of the index. Who follows the index, and shares the file, still comes to the end.
+TEST_P(DamagedDatabase, ListsByADamagedIndexEnd) {
+  if (*GetParam() != '\0') GTEST_SKIP() << "the test changes a key in the file";
+  constexpr int kRows = 1024;
+  Run("CREATE TABLE d (s VARCHAR(60) PRIMARY KEY, id INTEGER);"
+      "INSERT INTO d VALUES ('<a1000>', 0)");
+  for (int count = 1; count < kRows; count *= 2)
+    Run("INSERT INTO d SELECT '<a' + CAST(id + " + std::to_string(1000 + count) +
+        " AS VARCHAR(9)) + '>', id + " + std::to_string(count) + " FROM d");
+  database_.Close();
+  std::string content = Read();
+  int changed = 0;
+  for (size_t at = kFirstPage; at + kPageSize <= content.size(); at += kPageSize) {
+    const size_t data = at + PageHeader::kSize;
+    const size_t key = content.find("<a15", data);
+    const bool isRoot = content[data] == 1 && content[data + 1] == 0;
+    if (TypeAt(content, at) != PageType::Index || !isRoot || key > at + kPageSize) continue;
+    content.replace(key, 7, "<a9999>");
+    ++changed;
+  }
+  ASSERT_EQ(changed, 1);
+  Write(content);
+
+  database_.MultiUser = true;
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("d");
+  table.SetIndexFieldNames("s");
+  int rows = 0;
+  for (table.Open(); !table.Eof() && rows < 2 * kRows; table.Next()) ++rows;
+  EXPECT_EQ(rows, kRows);
+}
+
 INSTANTIATE_TEST_SUITE_P(Passwords, DamagedDatabase, testing::Values("", "secret"));
 
 }  // namespace

@@ -328,11 +328,14 @@ bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
   }
   const TKRVPageManager::MemoryOnly memoryOnly(Pages());
   if (!memoryOnly) return false;
+  const TKRVIndexPositionCache place = *cursor.positionCache_;
   try {
     read();
     failedReads_ = 0;
     return true;
   } catch (const TKRVPageManager::NotInMemory&) {
+    // In a damaged index, the search for the cursor's key may lead elsewhere, so that a walk would have no end.
+    *cursor.positionCache_ = place;
     readsToSkip_ = failedReads_;
     failedReads_ = std::min(failedReads_ + 1, kMostSkipped);
     return false;
