@@ -342,40 +342,49 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
   }
 }
 
-// A search by key doesn't stand back for a writer that waits until others have read.
+// A search by key doesn't stand back for a writer that waits until others have read, but a long one does: it would keep
+// the writer out after the others, too.
 TEST_P(CursorTest, FindsRecordsAtOnceWhileAWriterWaitsForAReader) {
   if (GetParam() == Place::SharedFile)
     GTEST_SKIP() << "each search locks the table for other processes";
   CreatePeople();
   People people(session_);
-  people.Insert("Ann", "1");
+  for (int i = 0; i < 1001; ++i) people.Insert("Ann", "1");
   TKRVLocalSession readers, writers;
   ConnectToSame(readers);
   ConnectToSame(writers);
   People read(readers), written(writers);
 
   const auto sleep = SleepBetweenTries;
-  std::atomic<bool> isWaiting = false;
-  int waits = 0;
-  SleepBetweenTries = [&, own = std::this_thread::get_id()](std::chrono::microseconds pause) {
-    std::this_thread::get_id() == own ? static_cast<void>(++waits)
-                                      : static_cast<void>(isWaiting = true);
+  static thread_local bool isWriter = false;
+  std::atomic<bool> isWaiting = false, isDone = false;
+  std::atomic<int> waits = 0;  // of who searches
+  SleepBetweenTries = [&](std::chrono::microseconds pause) {
+    isWriter ? static_cast<void>(isWaiting = true) : static_cast<void>(++waits);
     sleep(pause);
   };
   ASSERT_TRUE(read.LockTable(TKRVTableLockType::Read));
   std::thread writer([&] {
+    isWriter = true;
     EXPECT_TRUE(written.LockTable(TKRVTableLockType::Write));
     written.UnlockTable(TKRVTableLockType::Write);
   });
   while (!isWaiting) std::this_thread::yield();
   // The end of a search wakes the writer, who then has the right to go first.
   for (int i = 0; i < 3; ++i) {
-    EXPECT_TRUE(people.Find("id", {"1"}));
+    EXPECT_TRUE(people.Locate(*people.Where("id", TKRVKeyRelation::Equal, "1")));
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   EXPECT_EQ(waits, 0);
+  std::thread longSearch([&] {
+    EXPECT_FALSE(people.Find("age", {"2"}));
+    isDone = true;
+  });
+  while (waits == 0 && !isDone) std::this_thread::yield();
+  EXPECT_GT(waits, 0);
   read.UnlockTable(TKRVTableLockType::Read);
   writer.join();
+  longSearch.join();
   SleepBetweenTries = sleep;
 }
 

@@ -110,6 +110,7 @@ class TKRVOperationLock {
   // Takes the lock also if nobody's is in the way, so that others see it. False if somebody waits for the table, who
   // would have to go first.
   bool Show() { return isHeld_ || (isHeld_ = locks_.WaitForTable(session_, type_, kOneTry)); }
+  void Take(std::chrono::milliseconds limit);  // waits for its turn
 
   explicit operator bool() const { return !isRefused_; }
   void Require(int32_t code) const {  // raises `code` when the table stays locked
@@ -117,7 +118,6 @@ class TKRVOperationLock {
   }
 
  private:
-  void Take(std::chrono::milliseconds limit);
   void Release() noexcept;
   [[noreturn]] static void Fail(int32_t code);
 
