@@ -6,6 +6,7 @@
 #include "function_table.h"
 #include "integer_field.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

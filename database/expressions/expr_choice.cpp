@@ -7,6 +7,7 @@
 #include "field_definitions.h"
 #include "integer_field.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

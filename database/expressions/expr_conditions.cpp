@@ -14,6 +14,7 @@
 #include "field_order.h"
 #include "integer_field.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "syntax_hints.h"
 
 namespace krv {

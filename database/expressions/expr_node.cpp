@@ -4,6 +4,7 @@
 
 #include "bits_array.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -3,6 +3,7 @@
 #include "code_page.h"
 #include "expr_values.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "text_search.h"
 
 namespace krv {

@@ -7,6 +7,7 @@
 #include "expr_subquery.h"
 #include "expression_parser.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -6,6 +6,7 @@
 #include "expr_conditions.h"
 #include "expr_in_list.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -9,6 +9,7 @@
 #include "expression_parser.h"
 #include "function_table.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "string_formats.h"
 #include "syntax_hints.h"
 #include "utf8.h"

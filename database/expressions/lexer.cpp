@@ -8,6 +8,7 @@
 
 #include "code_page.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "utf8.h"
 
 namespace krv {

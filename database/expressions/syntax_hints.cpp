@@ -7,6 +7,7 @@
 #include "code_page.h"
 #include "krv_exception.h"
 #include "lexer.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -5,6 +5,7 @@
 
 #include "expr_values.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

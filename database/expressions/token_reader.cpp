@@ -1,6 +1,7 @@
 #include "token_reader.h"
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "syntax_hints.h"
 
 namespace krv {

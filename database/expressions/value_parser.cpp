@@ -9,6 +9,7 @@
 #include "expr_values.h"
 #include "expression_parser.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -7,6 +7,7 @@
 #include <bit>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

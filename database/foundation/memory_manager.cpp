@@ -17,6 +17,7 @@
 #include "beyond_memory_limit.h"
 #include "free_memory.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

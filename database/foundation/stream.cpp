@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "standard_streams.h"
 #include "temporary_file.h"
 

@@ -3,6 +3,7 @@
 
 #include "database_list.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "session.h"
 
 namespace krv {

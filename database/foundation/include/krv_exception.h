@@ -6,12 +6,11 @@
 #include <string_view>
 
 #include "format_text.h"
-#include "native_errors.h"
 
 namespace krv {
 
-// `NativeError` names the place that failed; native_errors.def lists them all. The message ends
-// with " - Native error: " and that number.
+// `NativeError` names the place that failed; native_errors.h has them all, for the files that name
+// one. The message ends with " - Native error: " and that number.
 //
 //   throw EKRVException(errors::InvalidPointer, "Invalid pointer");
 //   throw EKRVException::CreateFmt(errors::TableUnknown, "Table '%s' not found", name);

@@ -3,6 +3,7 @@
 #include "code_page.h"
 #include "date_time.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

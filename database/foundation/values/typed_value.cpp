@@ -7,6 +7,7 @@
 
 #include "amount.h"
 #include "code_page.h"
+#include "native_errors.h"
 #include "stream.h"
 #include "text_search.h"
 #include "utf8.h"

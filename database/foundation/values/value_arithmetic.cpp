@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "amount.h"
+#include "native_errors.h"
 #include "typed_value.h"
 #include "value_conversion.h"
 

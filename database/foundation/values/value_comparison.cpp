@@ -9,6 +9,7 @@
 #include "amount.h"
 #include "collation.h"
 #include "field_order.h"
+#include "native_errors.h"
 #include "typed_value.h"
 #include "value_conversion.h"
 

@@ -14,6 +14,7 @@
 
 #include "amount.h"
 #include "code_page.h"
+#include "native_errors.h"
 #include "utf8.h"
 
 namespace krv {

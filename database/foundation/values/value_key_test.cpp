@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "native_errors.h"
 #include "value_set.h"
 
 namespace krv {

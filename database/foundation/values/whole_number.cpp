@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "native_errors.h"
 #include "value_conversion.h"
 
 namespace krv {

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "thread_waits.h"
 
 namespace krv {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

@@ -9,6 +9,7 @@
 #include "engine_data_set.h"
 #include "held_connections.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "program_end.h"
 #include "retry.h"
 #include "session.h"

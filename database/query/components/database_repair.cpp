@@ -29,6 +29,7 @@
 #include "file_replacement.h"
 #include "file_users.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "session.h"
 #include "shared_file.h"

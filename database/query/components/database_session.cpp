@@ -13,6 +13,7 @@
 #include "engine_data_set.h"
 #include "forks.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "program_end.h"
 #include "thread_number.h"
 

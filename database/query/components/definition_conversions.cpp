@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "database_error.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -14,6 +14,7 @@
 #include "field_value.h"
 #include "filter_host.h"
 #include "forks.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "session.h"
 #include "sql_tables.h"

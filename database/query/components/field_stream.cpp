@@ -4,6 +4,7 @@
 #include "cursor.h"
 #include "engine_data_set.h"
 #include "field_value.h"
+#include "native_errors.h"
 
 namespace krv {
 

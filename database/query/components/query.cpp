@@ -15,6 +15,7 @@
 #include "database_session.h"
 #include "forks.h"
 #include "integer_field.h"
+#include "native_errors.h"
 #include "sql_processor.h"
 
 namespace krv {

@@ -18,6 +18,7 @@
 
 #include "database.h"
 #include "engine_error.h"
+#include "native_errors.h"
 #include "query.h"
 #include "table.h"
 #include "test_files.h"

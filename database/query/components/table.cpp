@@ -6,6 +6,7 @@
 #include "database.h"
 #include "definition_conversions.h"
 #include "field_value.h"
+#include "native_errors.h"
 #include "session.h"
 #include "structure_changes.h"
 

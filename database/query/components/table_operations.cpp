@@ -9,6 +9,7 @@
 #include "database_session.h"
 #include "definition_conversions.h"
 #include "field_value.h"
+#include "native_errors.h"
 #include "session.h"
 #include "structure_changes.h"
 #include "table.h"

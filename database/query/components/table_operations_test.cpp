@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "expect_error.h"
+#include "native_errors.h"
 #include "query.h"
 #include "test_table.h"
 

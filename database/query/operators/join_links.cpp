@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "integer_field.h"
+#include "native_errors.h"
 #include "prefix_sort.h"
 
 namespace krv {

@@ -5,6 +5,7 @@
 #include "compared_operands.h"
 #include "converted_operator.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "table_operator.h"
 
 namespace krv {

@@ -6,6 +6,7 @@
 #include "bits_array.h"
 #include "integer_field.h"
 #include "join_links.h"
+#include "native_errors.h"
 #include "scan_operator.h"
 
 namespace krv {

@@ -2,6 +2,7 @@
 
 #include "code_page.h"
 #include "made_records.h"
+#include "native_errors.h"
 
 namespace krv {
 

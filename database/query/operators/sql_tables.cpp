@@ -9,6 +9,7 @@
 
 #include "engine_error.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "table_data.h"
 

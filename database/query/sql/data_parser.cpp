@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "sql_query.h"
 
 namespace krv {

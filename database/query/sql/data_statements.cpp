@@ -16,6 +16,7 @@
 #include "field_value.h"
 #include "krv_exception.h"
 #include "made_records.h"
+#include "native_errors.h"
 #include "record_selection.h"
 #include "syntax_hints.h"
 #include "table_reader.h"

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "syntax_hints.h"
 
 namespace krv {

@@ -6,6 +6,7 @@
 
 #include "column_names.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "table_maintenance.h"
 #include "utf8.h"

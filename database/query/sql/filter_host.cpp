@@ -1,5 +1,6 @@
 #include "filter_host.h"
 
+#include "native_errors.h"
 #include "sql_subquery.h"
 
 namespace krv {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "tree_builder.h"
 
 namespace krv {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine_error.h"
+#include "native_errors.h"
 #include "table_data.h"
 #include "table_rows.h"
 

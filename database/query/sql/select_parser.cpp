@@ -6,6 +6,7 @@
 
 #include "expression_parser.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -6,6 +6,7 @@
 #include "derived_operator.h"
 #include "join_order.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "set_operator.h"
 #include "table_operator.h"
 #include "tree_builder.h"

@@ -3,6 +3,7 @@
 #include "data_parser.h"
 #include "ddl_parser.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "sql_query.h"
 #include "sql_subquery.h"
 #include "syntax_hints.h"

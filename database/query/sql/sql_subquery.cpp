@@ -6,6 +6,7 @@
 
 #include "column_values.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "scan_operator.h"
 #include "tree_builder.h"
 

@@ -1,6 +1,7 @@
 #include "transaction_statements.h"
 
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

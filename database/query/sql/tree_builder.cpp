@@ -4,6 +4,7 @@
 
 #include "column_names.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "order_operators.h"
 
 namespace krv {

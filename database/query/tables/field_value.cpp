@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "native_errors.h"
 #include "record_fields.h"
 #include "whole_number.h"
 

@@ -8,6 +8,7 @@
 
 #include "cursor.h"
 #include "database_data.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -5,6 +5,7 @@
 
 #include "cursor.h"
 #include "database_data.h"
+#include "native_errors.h"
 #include "table_read_lock.h"
 #include "unfinished_table.h"
 

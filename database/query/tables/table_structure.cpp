@@ -3,6 +3,7 @@
 #include "cursor.h"
 #include "field_value.h"
 #include "names.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -2,6 +2,7 @@
 
 #include "beyond_memory_limit.h"
 #include "database_data.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "unique_name.h"
 #include "utf8.h"

@@ -9,6 +9,7 @@
 
 #include "lent_page_locks.h"
 #include "little_endian.h"
+#include "native_errors.h"
 #include "test_files.h"
 
 namespace krv {

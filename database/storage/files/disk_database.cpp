@@ -5,6 +5,7 @@
 #include "disk_table.h"
 #include "file_databases.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "process_locks.h"
 #include "retry.h"
 

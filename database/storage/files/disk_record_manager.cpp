@@ -13,6 +13,7 @@
 
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -20,6 +20,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "names.h"
+#include "native_errors.h"
 #include "onlooker_locks.h"
 #include "retry.h"
 #include "shared_locks.h"

@@ -2,6 +2,7 @@
 
 #include "disk_table.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

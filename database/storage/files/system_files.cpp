@@ -19,6 +19,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "names.h"
+#include "native_errors.h"
 #include "retry.h"
 
 namespace krv {

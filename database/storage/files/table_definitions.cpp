@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "stream.h"
 
 namespace krv {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "stream.h"
 
 namespace krv {

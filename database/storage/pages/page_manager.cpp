@@ -15,6 +15,7 @@
 #include <random>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

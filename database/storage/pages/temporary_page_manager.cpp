@@ -5,6 +5,7 @@
 
 #include "krv_exception.h"
 #include "memory_manager.h"
+#include "native_errors.h"
 
 namespace krv {
 

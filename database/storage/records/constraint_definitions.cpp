@@ -18,6 +18,7 @@
 #include <array>
 
 #include "names.h"
+#include "native_errors.h"
 #include "stream.h"
 
 namespace krv {

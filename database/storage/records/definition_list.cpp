@@ -6,7 +6,9 @@
 
 #include "definition_list.h"
 
+#include "krv_exception.h"
 #include "names.h"
+#include "native_errors.h"
 #include "stream.h"
 
 namespace krv {
@@ -25,6 +27,10 @@ void TKRVMetaObjectDef::SaveBase(TKRVStream& stream) const {
   SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveNameSize);
   SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveName);
   SaveValue(ObjectID, stream, errors::SaveObjectID);
+}
+
+void FailNameTaken(std::string_view kind, std::string_view name) {
+  throw EKRVException::CreateFmt(errors::NameTaken, "Duplicate %s name %s", kind, name);
 }
 
 }  // namespace krv

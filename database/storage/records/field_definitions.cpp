@@ -14,6 +14,7 @@
 
 #include "field_definitions.h"
 
+#include "native_errors.h"
 #include "record_buffer.h"
 #include "stream.h"
 

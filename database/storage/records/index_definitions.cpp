@@ -17,6 +17,7 @@
 #include <algorithm>
 
 #include "names.h"
+#include "native_errors.h"
 #include "stream.h"
 
 namespace krv {

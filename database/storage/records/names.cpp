@@ -1,6 +1,8 @@
 #include "names.h"
 
 #include "definition_list.h"
+#include "krv_exception.h"
+#include "native_errors.h"
 #include "utf8.h"
 
 namespace krv {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "native_errors.h"
 #include "record_buffer.h"
 
 namespace krv {

@@ -3,6 +3,7 @@
 #include "blob_store.h"
 #include "compressed_blob_stream.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

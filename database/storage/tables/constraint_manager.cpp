@@ -4,6 +4,7 @@
 #include <string>
 
 #include "btree_record_index.h"
+#include "native_errors.h"
 #include "table_data.h"
 
 namespace krv {

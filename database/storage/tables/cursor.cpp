@@ -8,6 +8,7 @@
 
 #include "btree_record_index.h"
 #include "column_names.h"
+#include "native_errors.h"
 #include "record_fields.h"
 #include "table_data.h"
 #include "table_scan.h"

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cursor.h"
+#include "native_errors.h"
 #include "table_data.h"
 
 namespace krv {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "cursor.h"
+#include "native_errors.h"
 #include "table_data.h"
 
 namespace krv {

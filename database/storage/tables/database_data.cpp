@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "code_page.h"
+#include "native_errors.h"
 #include "page_manager.h"
 #include "process_locks.h"
 #include "retry.h"

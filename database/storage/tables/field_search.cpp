@@ -4,6 +4,7 @@
 
 #include "code_page.h"
 #include "collation.h"
+#include "native_errors.h"
 #include "table_data.h"
 
 namespace krv {

@@ -4,6 +4,7 @@
 
 #include "btree_record_index.h"
 #include "index_filler.h"
+#include "native_errors.h"
 #include "table_data.h"
 #include "unique_name.h"
 

@@ -6,6 +6,7 @@
 #include "field_search.h"
 #include "forks.h"
 #include "names.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "table_data.h"
 #include "table_locks.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "native_errors.h"
 #include "table_data.h"
 #include "thread_number.h"
 

@@ -4,6 +4,7 @@
 
 #include "btree_record_index.h"
 #include "compressed_blob_stream.h"
+#include "native_errors.h"
 #include "record_fields.h"
 #include "table_data.h"
 #include "table_scan.h"

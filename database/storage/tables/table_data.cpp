@@ -8,6 +8,7 @@
 #include "amount.h"
 #include "btree_record_index.h"
 #include "names.h"
+#include "native_errors.h"
 #include "process_locks.h"
 #include "table_scan.h"
 #include "thread_number.h"

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "native_errors.h"
 #include "retry.h"
 #include "table_data.h"
 

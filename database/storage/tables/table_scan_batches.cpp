@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "prefix_sort.h"
 #include "table_data.h"
 #include "table_scan.h"

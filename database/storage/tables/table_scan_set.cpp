@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "native_errors.h"
 #include "prefix_sort.h"
 #include "table_data.h"
 #include "table_scan.h"

@@ -8,6 +8,9 @@
 
 #include "btree.h"
 
+#include "krv_exception.h"
+#include "native_errors.h"
+
 namespace krv {
 namespace {
 
@@ -31,6 +34,14 @@ class RingGuard {
 };
 
 }  // namespace
+
+void TKRVKeyPath::FailInvalid() {
+  throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
+}
+
+void TKRVBTreePage::FailCorrupt() {
+  throw EKRVException(errors::IndexPageDamaged, "Invalid index page. Possibly data is corrupted");
+}
 
 void TKRVBTree::Create(TKRVSessionID session) {
   // With two entries in a page, a few thousand keys in random order are too deep for any path.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "amount.h"
+#include "native_errors.h"
 #include "prefix_sort.h"
 
 namespace krv {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

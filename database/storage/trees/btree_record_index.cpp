@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "index_filler.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "btree_builder.h"
+#include "native_errors.h"
 #include "prefix_sort.h"
 #include "row_arena.h"
 

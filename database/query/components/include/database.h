@@ -17,6 +17,7 @@
 
 #include "component.h"
 #include "dialogs.h"
+#include "native_errors.h"  // for programs that look at an EKRVException's NativeError
 #include "password.h"
 #include "table_looks.h"
 

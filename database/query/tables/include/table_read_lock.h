@@ -6,6 +6,7 @@
 
 #include "cursor.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "table_locks.h"
 #include "thread_number.h"

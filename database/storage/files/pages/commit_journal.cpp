@@ -20,6 +20,7 @@
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 #include "system_start.h"
 
 namespace krv {

@@ -12,6 +12,7 @@
 #include "file_users.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 #include "retry.h"
 
 namespace krv {

@@ -38,6 +38,7 @@
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "commit_journal.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "termination_delay.h"
 
 namespace krv {

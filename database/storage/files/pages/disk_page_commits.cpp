@@ -11,6 +11,7 @@
 #include "header_use.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 #include "stream.h"
 #include "termination_delay.h"
 #include "thread_number.h"

@@ -10,6 +10,7 @@
 #include "header_use.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 TKRVLentPages* TKRVDiskPageManager::Lender(TKRVSessionID session, int32_t firstPage) {

@@ -22,6 +22,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "memory_manager.h"
+#include "native_errors.h"
 #include "retry.h"
 
 namespace krv {

@@ -5,6 +5,7 @@
 #include "commit_journal.h"
 #include "free_space.h"
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 
 namespace krv {
 

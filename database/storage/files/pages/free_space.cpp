@@ -20,6 +20,7 @@
 #include "file_end.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 

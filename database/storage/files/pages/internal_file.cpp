@@ -14,6 +14,7 @@
 
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "krv_exception.h"
+#include "native_errors.h"
 #include "test_files.h"
 
 namespace krv {

@@ -30,6 +30,7 @@
 #include "disk_page_manager.h"
 #include "free_space.h"
 #include "little_endian.h"
+#include "native_errors.h"
 
 namespace krv {
 namespace {

@@ -3,6 +3,7 @@
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "native_errors.h"
 #include "page_manager.h"
 
 namespace krv {

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "code_page.h"
-#include "krv_exception.h"
 
 namespace krv {
 
@@ -29,6 +28,8 @@ struct TKRVMetaObjectDef {
   void LoadBase(TKRVStream& stream);
   void SaveBase(TKRVStream& stream) const;
 };
+
+[[noreturn]] void FailNameTaken(std::string_view kind, std::string_view name);
 
 // An ordered list. Names are found whatever their case. Like any vector, it moves its items when it
 // grows: hold on to a number or an ObjectID, not to a reference.
@@ -69,10 +70,7 @@ class TKRVMetaObjectDefs {
   // Throws (NameTaken) when two items have the same name. `kind` says what they are.
   void CheckNames(std::string_view kind) const {
     for (size_t i = 1; i < items_.size(); ++i) {
-      if (IndexOfName(items_[i].Name) != static_cast<int>(i)) {
-        throw EKRVException::CreateFmt(errors::NameTaken, "Duplicate %s name %s", kind,
-                                       items_[i].Name);
-      }
+      if (IndexOfName(items_[i].Name) != static_cast<int>(i)) FailNameTaken(kind, items_[i].Name);
     }
   }
 

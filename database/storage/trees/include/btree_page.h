@@ -125,9 +125,7 @@ class TKRVBTreePage {
   }
   void SetCount(size_t count) { Change(14, static_cast<uint16_t>(count)); }
 
-  [[noreturn]] static void FailCorrupt() {
-    throw EKRVException(errors::IndexPageDamaged, "Invalid index page. Possibly data is corrupted");
-  }
+  [[noreturn]] static void FailCorrupt();
 
  private:
   template <class T>

@@ -5,8 +5,6 @@
 #include <compare>
 #include <cstdint>
 
-#include "krv_exception.h"
-
 namespace krv {
 
 struct TKRVKeyPath {
@@ -30,7 +28,7 @@ struct TKRVKeyPath {
 
   void Clear() { Count = 0; }
   void Push(int32_t pageNo, size_t position, size_t count) {
-    if (Count == kMaxLevels) throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
+    if (Count == kMaxLevels) FailInvalid();
     Levels[Count++] = {pageNo, static_cast<int32_t>(position), static_cast<int32_t>(count)};
   }
   Level& Leaf() { return Levels[Count - 1]; }
@@ -38,7 +36,7 @@ struct TKRVKeyPath {
 
   // Compares two positions in one tree, which must not have changed between them.
   std::strong_ordering operator<=>(const TKRVKeyPath& other) const {
-    if (Count != other.Count) throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
+    if (Count != other.Count) FailInvalid();
     for (int32_t i = 0; i < Count; ++i) {
       if (Levels[i].Position != other.Levels[i].Position)
         return Levels[i].Position <=> other.Levels[i].Position;
@@ -69,6 +67,8 @@ struct TKRVKeyPath {
       path.Levels[i] = {-1, static_cast<int32_t>(number % (maxKeys + 1)) - 1, 0};
     return path;
   }
+
+  [[noreturn]] static void FailInvalid();
 };
 
 }  // namespace krv
