@@ -4,6 +4,17 @@
 // or opened anew, its source got another data set, or the link another source. All links are
 // notified, even when one of them throws; the first exception then reaches the caller who made the
 // change.
+//
+// A control that lists the records around the current one reads them by a TDataSetWalk. If it moved the data set itself,
+// a program's loop would lose its Eof, even after GotoBookmark, and never end. The end of the walk notifies the links,
+// too, and its beginning would end an edit:
+//
+//   void RecordChanged(TField*) override {
+//     if (isReading_ || !Active() || DataSet()->State() != dsBrowse) return;
+//     isReading_ = true;
+//     for (TDataSetWalk walk(*DataSet()); walk.Next();) Add(DataSet()->FieldByName("Name").AsString());
+//     isReading_ = false;
+//   }
 #pragma once
 
 #include <cstdint>

@@ -127,8 +127,10 @@ class TDataSet : public TComponent {
   // The bookmark of a deleted record finds a new one that was stored in its place. When a query runs
   // again, the rows that it has copied are recognised by their values, even if some have changed.
   void GotoBookmark(const TBookmark& bookmark);
-  // Reads all records anew, also for filters that depend on the time or the program's state. The
-  // list of a query that can't be edited begins at the top again; a bookmark leads back.
+  // Reads all records anew, also for filters that depend on the time or the program's state: a search box whose text
+  // OnFilterRecord looks at calls this for each key. When the current record is gone, or hidden by now, a neighbour takes
+  // its place, and GetBookmark gives another one than before. The list of a query that can't be edited begins at the top
+  // again; a bookmark leads back.
   void Refresh();
 
   void Insert();
@@ -220,6 +222,9 @@ class TDataSet : public TComponent {
   bool IsLinkedTo(const TDataSource* source) const;
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
+  // Another number whenever the program turns to a record by Open, First, Last, SetRecNo or a search, even to the
+  // current one. GotoBookmark goes back: after moves while controls were disabled, it brings back the number before.
+  uint64_t Arrival() const { return arrival_; }
 
   // Data links get no events between these two calls, which may be nested: details don't follow. A table does before it
   // adds one; a query doesn't, so that a new detail of another master is hidden once it is stored, and a neighbour takes
@@ -356,8 +361,9 @@ class TDataSet : public TComponent {
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
   // The record that `find` puts into the buffer becomes the current one without being read anew:
   // meanwhile it might be gone or changed by another user, and a neighbour would take its place.
-  // Returns what `find` returns.
-  bool GoToFound(const std::function<bool(std::byte* buffer)>& find);
+  // Returns what `find` returns. `goesBack`: to a bookmark, which isn't a search, see CheckStillAt.
+  bool GoToFound(const std::function<bool(std::byte* buffer)>& find, bool goesBack = false);
+  void NoteArrival();  // see Arrival
 
  private:
   friend class TDataSource;
@@ -387,8 +393,9 @@ class TDataSet : public TComponent {
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
-  uint64_t opening_ = 0;
-  bool isEnding_ = false;           // within CloseAnyway
+  uint64_t opening_ = 0, arrival_ = 0;
+  uint64_t arrivalShown_ = 0;  // the last one that data links know, while controls are disabled
+  bool isEnding_ = false;      // within CloseAnyway
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
   bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;

@@ -405,6 +405,7 @@ void TKRVDataSet::SetRecNo(int64_t number) {
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   cursor_->SetRecNo(number);
+  NoteArrival();
   Resync();
   Notify(AfterScroll);
 }

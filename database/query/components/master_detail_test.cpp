@@ -26,6 +26,26 @@ class Control : public TDataLink {
   void Read() { Shown = Active() ? DataSet()->FieldByName("id").AsString() : "closed"; }
 };
 
+// Shows all records, as data_link.h tells.
+class List : public TDataLink {
+ public:
+  std::string Shown;
+
+ protected:
+  void ActiveChanged() override { RecordChanged(nullptr); }
+  void RecordChanged(TField*) override {
+    if (isReading_ || !Active() || DataSet()->State() != dsBrowse) return;
+    isReading_ = true;
+    Shown.clear();
+    for (TDataSetWalk walk(*DataSet()); walk.Next();)
+      Shown += DataSet()->FieldByName("id").AsString() + " ";
+    isReading_ = false;
+  }
+
+ private:
+  bool isReading_ = false;
+};
+
 class MasterDetail : public testing::Test {
  protected:
   void SetUp() override {
@@ -402,6 +422,64 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsPosted) {
   EXPECT_EQ(Ids(query), "13 111 ");
   EXPECT_THROW(query.Edit(), EDatabaseError);
   EXPECT_EQ(Ids(query), "111 113 ");
+}
+
+// Queries in three levels: the user has chosen the last visit, and its last item.
+TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
+  Run("INSERT INTO items VALUES (115, 11); INSERT INTO items VALUES (125, 12)");
+  List list;
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  visitSource.SetDataSet(&query);
+  items.SetDataSource(nullptr);
+  list.SetDataSource(&visitSource);  // is told before the items
+  items.SetDataSource(&visitSource);
+  query.SetDataSource(source.get());
+  const std::function<void()> stays[] = {[&] { patients->Refresh(); },
+                                         [&] {
+                                           patients->Edit();
+                                           patients->FieldByName("name").SetAsString("Ann");
+                                           patients->Post();
+                                         },
+                                         [&] {
+                                           const TBookmark place = patients->GetBookmark();
+                                           patients->DisableControls();
+                                           patients->Last();
+                                           patients->GotoBookmark(place);
+                                           patients->EnableControls();
+                                         }};
+  const std::function<void()> turns[] = {[&] { patients->First(); },
+                                         [&] { patients->Locate("id", {1}); },
+                                         [&] { patients->SetRecNo(1); },
+                                         [&] {
+                                           patients->Close();
+                                           patients->Open();
+                                         },
+                                         [&] {
+                                           patients->DisableControls();
+                                           patients->First();
+                                           patients->EnableControls();
+                                         }};
+  for (const bool isLive : {false, true}) {
+    query.Close();
+    query.RequestLive = isLive;
+    query.Open();
+    for (const auto& turn : turns) {
+      query.Last();
+      items.Last();
+      for (const auto& stay : stays) {
+        stay();
+        EXPECT_EQ(items.FieldByName("id").AsInteger(), 125);
+      }
+      turn();
+      EXPECT_EQ(list.Shown, "11 12 ");
+      std::string ids;
+      for (; !query.Eof(); query.Next())
+        for (; !items.Eof(); items.Next()) ids += items.FieldByName("id").AsString() + " ";
+      EXPECT_EQ(ids, "110 115 120 125 ");
+    }
+  }
 }
 
 // A report reads the details of each record to the end.

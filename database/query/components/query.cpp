@@ -120,9 +120,9 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   failedLine_ = 0;
   if (sql_.empty())
     throw EKRVException(errors::QueryWithoutStatement, "No SQL statement available");
-  ranFor_.clear();
+  ranFor_ = {};
   if (TDataSet* const master = masterLink_.DataSet(); master && master->Active()) {
-    ranFor_ = master->GetBookmark();
+    ranFor_ = {master->GetBookmark(), master->Arrival()};
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
@@ -344,7 +344,8 @@ const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
 }
 
 // Returns a function that, when the query has run again for the same record of the master and with the same values,
-// moves to the current row or, if that is gone, to its place.
+// moves to the current row or, if that is gone, to its place. When the program has turned to the master's record anew,
+// perhaps to add up its details, they begin with the first one.
 std::function<bool()> TKRVQuery::WayBack() {
   return [this, master = ranFor_, values = ranWith_, mark = GetBookmark(),
           record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {

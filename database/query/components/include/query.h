@@ -38,7 +38,7 @@ class TKRVQuery : public TKRVDataSet {
   const std::string& SQL() const { return sql_; }
   void SetSQL(std::string_view text);
   // Each parameter needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of
-  // that type.
+  // that type. From a field, take GetValue(): AsDateTime() makes a TIME a moment of 1899-12-30.
   TParams Params;
   bool ParamCheck = true;  // otherwise Params are the application's own
   // A SELECT over one table shall give the table itself, to be edited. Details in order want an index
@@ -46,7 +46,10 @@ class TKRVQuery : public TKRVDataSet {
   // each master.
   bool RequestLive = false;
 
-  // Parameters without a value take that of the field with their name in this source's record.
+  // Parameters without a value take that of the field with their name in this source's record. The fields of an empty
+  // master are NULL, and "boss = :id" then finds those without a boss: add "AND :id IS NOT NULL".
+  // The rows begin anew for another record of the master, and when the program calls Open, First, Last, SetRecNo or Locate
+  // there. While the master is edited, posted or refreshed, they stay where the user is: a loop begins with First.
   TDataSource* DataSource() const { return masterLink_.DataSource(); }
   void SetDataSource(TDataSource* source);
   TDataSource* GetDataSource() const override { return DataSource(); }
@@ -67,6 +70,7 @@ class TKRVQuery : public TKRVDataSet {
 
   // Open runs the text and shows the rows of its last statement; TableHandleMissing when that gives
   // none. When it is open, it runs again if the text or a parameter was set since, even to the same.
+  // Else it stays as it is: a SELECT COUNT(*) that is kept open gives the old number until Close or Refresh.
   // ExecSQL wants no rows. Run opens the query when there are rows, and says so. A text that starts a
   // transaction and fails leaves it open: TKRVDatabase::Rollback ends it.
   void ExecSQL();
@@ -140,13 +144,13 @@ class TKRVQuery : public TKRVDataSet {
   std::function<bool()> WayBack();
 
   std::string sql_;
-  bool isTextNew_ = false;            // set since the last run
-  TParams ranWith_;                   // in the last run
-  TBookmark ranFor_;                  // the master's record then
-  std::unique_ptr<Context> context_;  // with the processor that owns the rows
-  TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
-  std::vector<Columns> keys_;         // of the rows, once a bookmark needed them
-  bool isRunning_ = false;            // a handler of progress events may want to close
+  bool isTextNew_ = false;                 // set since the last run
+  TParams ranWith_;                        // in the last run
+  std::pair<TBookmark, uint64_t> ranFor_;  // the master's record then, and its Arrival
+  std::unique_ptr<Context> context_;       // with the processor that owns the rows
+  TKRVLocalCursor* rows_ = nullptr;        // of a run that is about to be opened
+  std::vector<Columns> keys_;              // of the rows, once a bookmark needed them
+  bool isRunning_ = false;                 // a handler of progress events may want to close
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
