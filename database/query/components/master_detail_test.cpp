@@ -482,6 +482,46 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
   }
 }
 
+// The visit of an unknown patient belongs to nobody whom a search didn't find.
+TEST_F(MasterDetail, HasNoDetailsWithoutAMaster) {
+  Run("INSERT INTO visits VALUES (91, NULL, 'check'); INSERT INTO items VALUES (910, NULL);"
+      "CREATE INDEX byVisit ON items (visit)");
+  TKRVTable list;
+  UseTable(list, "items");
+  list.SetIndexFieldNames("visit");
+  list.SetMasterSource(&visitSource);
+  list.SetMasterFields("id");
+  list.Open();
+  items.SetSQL("SELECT * FROM items WHERE visit = :id AND :id IS NOT NULL");
+  items.Open();
+  const auto expectNone = [&] {
+    EXPECT_EQ(visits.GetRecordCount(), 0);
+    EXPECT_EQ(list.GetRecordCount(), 0);
+    EXPECT_EQ(items.GetRecordCount(), 0);
+  };
+  patients->SetFilter("name = 'Nobody'");
+  patients->SetFiltered(true);
+  expectNone();
+  visits.ApplyRange();
+  expectNone();
+  patients->SetFiltered(false);
+  EXPECT_EQ(Ids(visits), "11 12 ");
+  patients->Append();
+  expectNone();
+  patients->FieldByName("id").SetAsInteger(2);
+  EXPECT_EQ(Ids(visits), "21 ");
+  patients->Cancel();
+
+  Run("CREATE TABLE wards (patient INTEGER); INSERT INTO wards VALUES (NULL)");
+  TKRVTable wards;
+  UseTable(wards, "wards");
+  wards.Open();
+  visits.SetMasterFields("");
+  source->SetDataSet(&wards);
+  visits.SetMasterFields("patient");
+  EXPECT_EQ(Ids(visits), "91 ") << "a stored NULL still finds the others";
+}
+
 // A report reads the details of each record to the end.
 TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
   Run("UPDATE patients SET name = 'Anna'");

@@ -284,6 +284,7 @@ void TKRVTable::EditKey(KeyBuffer& key) {
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
   key.Fields.clear();
+  key.IsExclusive = false;
   editedKey_ = &key;
   SetState(dsSetKey);
   DataEvent(deDataSetChange);
@@ -312,6 +313,7 @@ void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
 // The key as the current index has it, in a copy that stays while new keys are filled in.
 TKRVTable::AppliedKey TKRVTable::KeyForIndex(const KeyBuffer& key) const {
   AppliedKey applied;
+  applied.IsExclusive = key.IsExclusive;
   const std::vector<size_t> fields = IndexFields();
   for (size_t i = 0; i < fields.size(); ++i)
     if (std::ranges::count(key.Fields, fields[i]) > 0)
@@ -324,8 +326,10 @@ TKRVTable::AppliedKey TKRVTable::KeyForIndex(const KeyBuffer& key) const {
 }
 
 void TKRVTable::ShowRange(AppliedKey start, AppliedKey end) {
-  Cursor()->SetRange({.Key = start.Data.get(), .FieldCount = start.FieldCount},
-                     {.Key = end.Data.get(), .FieldCount = end.FieldCount});
+  const auto bound = [](const AppliedKey& key) {
+    return TKRVRangeBound{key.Data.get(), key.IsExclusive, key.FieldCount};
+  };
+  Cursor()->SetRange(bound(start), bound(end));
   appliedStart_ = std::move(start);
   appliedEnd_ = std::move(end);
 }
@@ -335,7 +339,7 @@ bool TKRVTable::SetCursorRange() {
   const size_t size = Cursor()->FullRecordSize();
   const auto isSame = [size](const AppliedKey& a, const AppliedKey& b) {
     if (!a.Data || !b.Data) return !a.Data && !b.Data;
-    return a.FieldCount == b.FieldCount &&
+    return a.FieldCount == b.FieldCount && a.IsExclusive == b.IsExclusive &&
            std::equal(a.Data.get(), a.Data.get() + size, b.Data.get());
   };
   AppliedKey start = KeyForIndex(rangeStart_), end = KeyForIndex(rangeEnd_);
@@ -395,6 +399,15 @@ void TKRVTable::SetMasterSource(TDataSource* source) {
   masterLink_.SetDataSource(source);
 }
 
+// Whether the master stands on a record that may have details. An empty one's fields are NULL, as in the records that
+// belong to nobody. A new one may have no key yet.
+bool TKRVTable::HasMasterRecord() const {
+  const TDataSet& master = *masterLink_.DataSet();
+  return !master.IsEmpty() &&
+         (master.State() != dsInsert ||
+          !std::ranges::all_of(masterLink_.Fields(), [](const TField* f) { return f->IsNull(); }));
+}
+
 // Sets the range that belongs to the master's record. False when the cursor's range stays as it is.
 bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
@@ -416,6 +429,8 @@ bool TKRVTable::CheckMasterRange() {
       rangeEnd_.Fields = {fields.begin(), fields.begin() + std::ssize(masterFields)};
   rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
+  rangeStart_.IsExclusive = rangeEnd_.IsExclusive =
+      !HasMasterRecord();  // between a key and itself lies nothing
   return SetCursorRange();
 }
 

@@ -85,7 +85,9 @@ class TKRVTable : public TKRVDataSet {
   // A detail table shows only the records whose first index fields equal these fields of the
   // master's current record; new records start with them. EDatabaseError when the index has fewer
   // fields. A new master must be posted before details are added: until then it may have no key
-  // yet, and the details would stay when it is cancelled.
+  // yet, and the details would stay when it is cancelled. An empty master has no details, and neither has a new one whose
+  // fields are all NULL yet.
+  // A loop over details begins with First: they stay at their record until the master shows other values.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
@@ -176,10 +178,12 @@ class TKRVTable : public TKRVDataSet {
   struct KeyBuffer {
     TRecordBuffer Data;          // null: no bound
     std::vector<size_t> Fields;  // that were given a value or NULL
+    bool IsExclusive = false;
   };
   struct AppliedKey {  // as the cursor has it
     TRecordBuffer Data;
     int32_t FieldCount = 0;  // up to the last index field that was given a value or NULL
+    bool IsExclusive = false;
   };
 
   void CheckTableName() const;
@@ -208,6 +212,7 @@ class TKRVTable : public TKRVDataSet {
   bool SetCursorRange();
   void RequireRange() const;
   bool CheckMasterRange();
+  bool HasMasterRecord() const;
   void MasterChanged();
   void MasterDisabled();
 
