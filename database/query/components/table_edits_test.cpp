@@ -6,6 +6,7 @@
 #include "engine_error.h"
 #include "expect_error.h"
 #include "query.h"
+#include "test_database.h"
 #include "test_table.h"
 
 namespace krv {
@@ -232,6 +233,30 @@ TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
   EXPECT_EQ(notes.AsString(), "late");
   table.Next();
   EXPECT_EQ(table.FieldByName("Name").AsString(), "Bert");
+}
+
+// Another program has deleted the record, and its place has a new one. Without a key, nothing tells that from a change.
+TEST_F(DatabaseTest, ShowsNoNoteOfAnotherRecordInATableWithoutAKey) {
+  database.CreateDatabase();
+  const auto run = [](const char* sql) {
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL(sql);
+    query.ExecSQL();
+  };
+  run("CREATE TABLE Notes (Name VARCHAR(20), City VARCHAR(20), Note MEMO);"
+      "INSERT INTO Notes VALUES ('Anna', 'Oslo', 'of Anna')");
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("Notes");
+  table.Open();
+  TField& note = table.FieldByName("Note");
+  run("UPDATE Notes SET Note = 'new'");
+  EXPECT_EQ(note.AsString(), "new");
+  run("DELETE FROM Notes; INSERT INTO Notes VALUES ('Carl', 'Oslo', 'of Carl')");
+  EXPECT_KRV_ERROR(note.AsString(), 20277, "Error reading record - record was modified");
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Anna");
+  EXPECT_THROW(table.Edit(), EKRVEngineError);
 }
 
 // Before the user has typed anything.

@@ -224,8 +224,8 @@ bool TKRVTableData::HasSameBlob(const std::byte* record, const std::byte* stored
   return ReferenceIn(record, fieldNo, field) == ReferenceIn(stored, fieldNo, field);
 }
 
-// Another record that was put in this one's place may have got its large object's place too, but it has another key, or
-// differs in most fields.
+// Another record that was put in this one's place has another key. Without a key, only the place of its large object
+// tells; if it has got that, too, it differs in most fields.
 bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
                                  const std::byte* stored, size_t blobFieldNo) {
   size_t same = 0, changed = 0;
@@ -240,19 +240,16 @@ bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byt
     changed += !isSame;
   }
   if (changed == 0) return true;
-  bool hasKey = false;
   for (const TKRVIndexDef& def : Indexes->Defs) {
     if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) continue;
     const TKRVBTreeRecordIndex& index = Indexes->GetIndex(def.ObjectID);
     const size_t columns = index.ColumnCount();
     bool isNull = false;
     for (size_t i = 0; i < columns; ++i) isNull |= IsBitSet(index.Keys().FieldOf(i), record);
-    if (isNull) continue;
-    hasKey = true;
-    if (index.CompareKeys(record, stored, columns) == 0) return true;
+    if (!isNull && index.CompareKeys(record, stored, columns) == 0) return true;
   }
-  if (changed > std::max<size_t>(same, 1)) return false;
-  return !hasKey || (HasSameBlob(record, stored, blobFieldNo) && !IsBitSet(blobFieldNo, stored));
+  return changed <= std::max<size_t>(same, 1) && HasSameBlob(record, stored, blobFieldNo) &&
+         !IsBitSet(blobFieldNo, stored);
 }
 
 void TKRVTableData::SetBlob(std::byte* record, size_t fieldNo, std::span<const std::byte> value) {
