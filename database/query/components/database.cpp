@@ -141,8 +141,9 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
         "Cannot perform this operation on an open database: another component of the session is "
         "named '" +
             std::string(name) +
-            "'. Each needs a name of its own, also those of different threads, unless both have "
-            "HandleShared",
+            "'. Each needs a name of its own, also those of different threads. With HandleShared, "
+            "both may have one name, but then share one transaction: a Rollback also takes back "
+            "what the other one has changed",
         this);
   }
   other->CloseFor(Ending::LeavesThemToOthers, false);

@@ -73,6 +73,16 @@ TEST_F(TableTest, KeepsTheDataOfAFieldThatTakesTheNameOfADroppedOne) {
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
 }
 
+TEST_F(TableTest, NamesTheIndexOfADroppedField) {
+  table.Close();
+  table.RestructureFieldDefs.Delete("Year");
+  std::string log;
+  EXPECT_FALSE(table.RestructureTable(log));
+  EXPECT_NE(log.find("Field 'Year' not found: index 'ByYear' has it - Native error: 20043"),
+            log.npos)
+      << log;
+}
+
 // The program's own list, or a template's, says all: columns and indexes that it leaves out go, if the component knows
 // them.
 TEST_F(TableTest, TakesAWholeListFromElsewhere) {

@@ -30,7 +30,10 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
   ValueSize = TKRVRecordID::kSize;
   for (const TKRVIndexColumn& part : index.Columns) {
     const int fieldNo = fields.IndexOfName(part.Name);
-    if (fieldNo < 0) throw FieldNotFound(errors::IndexFieldMissing, part.Name);
+    if (fieldNo < 0)
+      throw EKRVException::CreateFmt(errors::IndexFieldMissing,
+                                     "Field '%s' not found: index '%s' has it", part.Name,
+                                     index.Name);
     const TKRVFieldDef& field = fields[fieldNo];
     // Older versions need keys in the order of the stored doubles, but never read temporary
     // indexes.
