@@ -278,6 +278,51 @@ TEST_F(Images, SmoothingTakesTheMeanOfReducedSamples) {
   }
 }
 
+// Screenshots and drawings of large pixels.
+TEST_F(Images, EnlargedPixelArtIsReducedToItsPixels) {
+  constexpr int kSide = 50;
+  for (const int bits : {1, 8}) {
+    for (int zoom = 2; zoom <= 7; ++zoom) {
+      const auto colorAt = [](int x, int y) { return (x * x + 3 * y) % 5 < 2 ? 255 : 0; };
+      const int width = kSide * zoom;
+      const auto rowBytes = static_cast<size_t>((width * bits + 7) / 8);
+      Bytes samples(rowBytes * static_cast<size_t>(width));
+      for (int y = 0; y < width; ++y) {
+        for (int x = 0; x < width; ++x) {
+          if (!colorAt(x / zoom, y / zoom)) continue;
+          uint8_t& byte =
+              samples[static_cast<size_t>(y) * rowBytes + static_cast<size_t>(x * bits / 8)];
+          byte |= bits == 8 ? 255 : 0x80 >> x % 8;
+        }
+      }
+      NewPage(OLMFamilyGray, kSide, kSide, 100);
+      SetOptions(OLMOptionSmoothImages);
+      const float scale = 1 / static_cast<float>(zoom);
+      Paint(Gray(width, samples, {bits}), {scale, 0, 0, scale, 0, 0});
+      for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x)
+          ASSERT_EQ(At(page, x, y), colorAt(x, y)) << bits << ' ' << zoom << ' ' << x << ',' << y;
+    }
+  }
+}
+
+// The scale of a turned image comes out as a little more or less than 1.
+TEST_F(Images, TurnedImagesAreInterpolatedWhateverTheRounding) {
+  Bytes horizon(40 * 40, 255);
+  std::fill(horizon.begin(), horizon.begin() + 40 * 20, 0);
+  ZEVContainer* image = Gray(40, horizon);
+  std::array<Row, 2> rows;
+  for (const float scale : {0.9999998f, 1.0000002f}) {
+    NewPage(OLMFamilyGray, 40, 40);
+    SetOptions(OLMOptionSmoothImages | OLMOptionInterpolateImages);
+    const float c = std::cos(0.05f) * scale, s = std::sin(0.05f) * scale;
+    Paint(image, {c, s, -s, c, 0, 0});
+    rows[scale > 1] = RowOf(20);
+  }
+  EXPECT_EQ(rows[0], rows[1]);
+  EXPECT_GT(std::ranges::count_if(rows[0], [](int gray) { return gray > 10 && gray < 245; }), 5);
+}
+
 // Transparent pixels of another colour amid opaque ones of the page's: whatever is mixed, the page must
 // stay as it is.
 TEST_F(Images, TransparentPixelsTintNothing) {

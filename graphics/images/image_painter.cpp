@@ -20,6 +20,9 @@ namespace {
 // tiles of patterns do the same, so that images meet there.
 constexpr double kTieBreak = 1e-4;  // in pixels of the device
 
+// The scale from which on an image counts as no smaller than it is: that of a turned one has rounding errors.
+constexpr double kNearlyOwnSize = 0.99;
+
 // The way back from the device into an image's grid. False when the matrix flattens the image.
 bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, SampleAxis& rows) {
   const double determinant = double{m.a} * m.d - double{m.b} * m.c;
@@ -119,7 +122,6 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
 }
 
 bool ImagePainter::IsReduced(uint32_t options) const {
-  constexpr double kNearlyOwnSize = 0.99;
   return options & OLMOptionSmoothImages && (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize);
 }
 
@@ -173,7 +175,8 @@ void ImagePainter::ChooseInterpolation(uint32_t options) {
   constexpr double kEnlarged = 1.05;
   if (hasHardKey_) return;
   const bool isAsked = flags_ & OLMImageInterpolate;
-  const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
+  const bool isForced = options & OLMOptionInterpolateImages &&
+                        (scaleX_ >= kNearlyOwnSize || scaleY_ >= kNearlyOwnSize);
   if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;
   const auto choose = [&](SampleAxis& axis, double scale) {
     axis.interpolates = (isForced || scale > kEnlarged) && axis.size > 1;

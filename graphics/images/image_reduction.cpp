@@ -14,25 +14,6 @@
 namespace olm {
 namespace {
 
-// Source sample i falls into box i * step, in 16.16 numbers.
-class Boxes {
- public:
-  Boxes(int samples, int boxes) : samples_(samples), step_((int64_t{boxes} << 16) / samples) {}
-
-  // The step is rounded down, which may leave no sample for the last boxes: they take the last one.
-  int Start(int box) const { return std::min(Border(box), samples_ - 1); }
-  int End(int box) const { return std::clamp(Border(box + 1), Start(box) + 1, samples_); }
-
- private:
-  int Border(int box) const {
-    return static_cast<int>(
-        std::min<int64_t>(((int64_t{box} << 16) + step_ - 1) / step_, samples_));
-  }
-
-  int samples_;
-  int64_t step_;
-};
-
 void AddRow(const uint8_t* __restrict row, size_t bytes, uint32_t* sums, bool isFirst) {
   for (size_t i = 0; i < bytes; ++i) sums[i] = (isFirst ? 0 : sums[i]) + row[i];
 }
@@ -143,12 +124,13 @@ Vector<uint8_t> ReduceImage(const ImageReader& source, int weight, int width, in
                             const Rect32& part) {
   const SampleGrid& grid = source.Grid();
   const int bytes = source.Layout().bytes;
-  const Boxes across(grid.width, width), down(grid.height, height);
-  const int left = across.Start(part.left), count = across.End(part.right - 1) - left;
+  const int left = StartOfBox(part.left, width, grid.width),
+            count = StartOfBox(part.right, width, grid.width) - left;
   Vector<Box> boxes;
   boxes.reserve(static_cast<size_t>(part.right - part.left));
   for (int x = part.left; x < part.right; ++x) {
-    const int start = across.Start(x) - left, end = across.End(x) - left;
+    const int start = StartOfBox(x, width, grid.width) - left,
+              end = StartOfBox(x + 1, width, grid.width) - left;
     boxes.push_back({start * bytes, end * bytes, 1.0 / (end - start)});
   }
 
@@ -158,7 +140,8 @@ Vector<uint8_t> ReduceImage(const ImageReader& source, int weight, int width, in
   Vector<uint8_t> read(source.IsVerbatim() ? 0 : static_cast<size_t>(count * bytes));
   uint8_t* to = reduced.data();
   for (int y = part.top; y < part.bottom; ++y, to += rowBytes) {
-    for (int row = down.Start(y); row < down.End(y); ++row) {
+    const int end = StartOfBox(y + 1, height, grid.height);
+    for (int row = StartOfBox(y, height, grid.height); row < end; ++row) {
       if (!source.IsVerbatim()) source.ReadRow(row, left, count, read.data());
       sums.Add(source.IsVerbatim() ? grid.Row(row) + left * bytes : read.data());
     }

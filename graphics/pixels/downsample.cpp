@@ -29,35 +29,25 @@ int CountBits(const uint8_t* row, int first, int end) {
 }  // namespace
 
 void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target, const Rect32& part) {
-  const double step = static_cast<double>(source.width) / target.width;
   Vector<int> borders;  // the first bit of each column, and the end of the last
   for (int x = part.left; x <= part.right; ++x)
-    borders.push_back(
-        std::min(static_cast<int>(x * step + source.firstBit), source.firstBit + source.width));
-
-  // 16 fraction bits: how far a source row goes down the target. It is rounded down, which may
-  // leave no source row for the last rows: they repeat the last that has some.
-  const int64_t rowStep = (int64_t{target.height} << 16) / source.height;
-  const int64_t lastRow = (source.height - 1) * rowStep >> 16;
-  const auto firstSourceRow = [&](int64_t row) {
-    return std::min<int64_t>(((row << 16) + rowStep - 1) / rowStep, source.height);
-  };
+    borders.push_back(source.firstBit + StartOfBox(x, target.width, source.width));
 
   const size_t columns = borders.size() - 1, pixelBytes = static_cast<size_t>(target.pixelBytes);
   Vector<int64_t> counts(columns);
   uint8_t* to = target.rows;
   for (int y = part.top; y < part.bottom; ++y, to += target.rowBytes) {
-    const int64_t row = std::min<int64_t>(y, lastRow);
-    const int64_t top = firstSourceRow(row), bottom = firstSourceRow(row + 1);
+    const int top = StartOfBox(y, target.height, source.height),
+              bottom = StartOfBox(y + 1, target.height, source.height);
     std::ranges::fill(counts, 0);
-    for (int64_t from = top; from < bottom; ++from) {
+    for (int from = top; from < bottom; ++from) {
       const uint8_t* bits = source.rows + static_cast<size_t>(from) * source.rowBytes;
       for (size_t i = 0; i < columns; ++i) counts[i] += CountBits(bits, borders[i], borders[i + 1]);
     }
     std::memcpy(to, target.emptyRow, columns * pixelBytes);
     for (size_t i = 0; i < columns; ++i) {
       if (counts[i] == 0) continue;
-      const int64_t cell = (borders[i + 1] - borders[i]) * (bottom - top);
+      const int64_t cell = int64_t{borders[i + 1] - borders[i]} * (bottom - top);
       std::memcpy(to + i * pixelBytes,
                   target.ramp + 255 * (cell - counts[i]) / cell * target.pixelBytes, pixelBytes);
     }

@@ -8,6 +8,12 @@
 
 namespace olm {
 
+// A row or column of `samples` is reduced to as many `boxes`, or fewer. Each box gets the samples whose centres it
+// holds, which is at least one. Returns the first of them; for `boxes` itself, the end.
+constexpr int StartOfBox(int box, int boxes, int samples) {
+  return static_cast<int>((int64_t{2} * box * samples + boxes - 1) / (2 * boxes));
+}
+
 struct BitmapSource {
   const uint8_t* rows;  // the leftmost pixel in the highest bit
   size_t rowBytes;
