@@ -35,7 +35,7 @@ TEST(DevicePath, LeavesOutWhatChangesNothing) {
   path.LineTo(2, 2);  // a dot
   path.LineTo(2, 2);
   path.LineTo(5, 2);
-  path.CurveTo({5.5f, 2}, {8, 2.5f}, {8, 3});  // as good as a line
+  path.CurveTo({5.25f, 2}, {8, 2.75f}, {8, 3});  // as good as a line
   path.MoveTo(9, 9);
   EXPECT_THAT(path.Points(), ElementsAre(PathPoint{2, 2, Move}, PathPoint{2, 2, Line},
                                          PathPoint{5, 2, Line}, PathPoint{8, 3, Line},

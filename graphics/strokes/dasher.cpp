@@ -13,9 +13,11 @@ constexpr double kRounding = 1.0 / 640;        // of lengths at the limits of a 
 }  // namespace
 
 void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
-                        const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap) {
+                        const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap,
+                        bool trims) {
   inverse_ = inverse;
   hiddenGap_ = hiddenGap;
+  trims_ = trims;
   visible_ = visible;
   sink_ = &sink;
   // In user space a pixel is shortest in the direction that the matrix squeezes least. Dashes show
@@ -29,6 +31,9 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
 // A dash shorter than half a pixel takes what it lacks from its gap, and a pair shorter than a
 // pixel joins the next dash.
 void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double pixel) {
+  // What trimming leaves of a dash of one pixel: enough for a direction. Trimmed dashes lie as much farther on, or those
+  // of lines that begin in the middle of a pixel would end on the borders of others.
+  const double speck = pixel / 64;
   pattern_.clear();
   double carried = 0;
   for (size_t i = 0; i + 1 < dashes.size(); i += 2) {
@@ -43,8 +48,10 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
       gap -= pixel / 2 - dash;
       dash = pixel / 2;
     }
-    pattern_.push_back(dash);
-    pattern_.push_back(gap);
+    const double cut =
+        trims_ && gap > hiddenGap_ ? std::min(pixel, std::max(dash - speck, 0.0)) : 0;
+    pattern_.push_back(dash - cut);
+    pattern_.push_back(gap + cut);
   }
   period_ = 0;
   hidesGaps_ = true;
@@ -60,10 +67,11 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
   double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
   if (!std::isfinite(rest)) rest = 0;
   phase_ = phase < 0 && rest > 0 ? period_ - rest : rest;
+  if (trims_) phase_ -= pixel / 2 + speck;
   start_ = PlaceAt(phase_);
 }
 
-// `length` is less than a period.
+// `length` is less than a period. It is negative where a line begins with a dash that isn't trimmed there.
 FloatDasher::Place FloatDasher::PlaceAt(double length) const {
   Place place{0, pattern_[0], true};
   while (length >= place.remaining && place.element + 1 < pattern_.size()) {

@@ -18,9 +18,11 @@ class FloatDasher : public OLMFloatPathPointStream {
  public:
   // `inverse` leads from device to user space. Dashes that lie wholly outside `visible` may be left
   // out. `dashes` holds as many dashes as gaps, which aren't all 0. Two dashes become one where the
-  // gap between them is no longer than `hiddenGap` and lies within a straight piece.
+  // gap between them is no longer than `hiddenGap` and lies within a straight piece. Where a dash covers all pixels that
+  // it touches, it would be a pixel too long: `trims` takes half a pixel from each of its ends, but for the ends of lines.
   void Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
-             const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap = 0);
+             const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap = 0,
+             bool trims = false);
   void PutPoint(const PathPoint& point) override;
   void End();
 
@@ -60,6 +62,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   Vector<double> pattern_;
   double period_ = 0, phase_ = 0;
   double hiddenGap_ = 0;
+  bool trims_ = false;
   bool hidesGaps_ = false;  // no gap of the pattern is longer than hiddenGap_
   bool hidesAny_ = false;   // at least one gap isn't longer
   double pixel_ = 0;        // the length of a pixel in user space, where it is shortest

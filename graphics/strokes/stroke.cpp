@@ -106,6 +106,7 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
 }
 
 bool StrokeParams::IsDashVisible(const FloatMatrix& matrix, bool isThin) const {
+  constexpr double kPixel = 1 - 1.0 / 64;  // 72/203 point at 203 dpi is a little less than one
   float gaps = 0;
   for (size_t i = 1; i < dashes.size(); i += 2) gaps += dashes[i];
   if (gaps == 0) return false;
@@ -113,7 +114,7 @@ bool StrokeParams::IsDashVisible(const FloatMatrix& matrix, bool isThin) const {
   if (isThin && lineCap == LineCap::Square && longest <= lineWidth)
     return false;  // caps would close every gap
   return longest * std::max(Point(matrix.a, matrix.b).Reach(), Point(matrix.c, matrix.d).Reach()) >=
-         1;
+         kPixel;
 }
 
 // The longest gap in a straight line, in user space, that can't be seen: what it leaves free is
@@ -124,6 +125,11 @@ double StrokeParams::HiddenGap(const FloatMatrix& matrix) const {
   if (lineCap == LineCap::Square) return speck + lineWidth;
   if (lineCap != LineCap::Round || speck >= lineWidth) return speck;
   return std::max(speck, 2 * std::sqrt(speck * (lineWidth - speck)));
+}
+
+// With hard edges all pixels are covered that a dash touches.
+bool StrokeParams::TrimsDashes(const StrokeOptions& options) const {
+  return !options.antiAlias && lineCap == LineCap::Butt;
 }
 
 FloatPoint StrokeParams::Reach(const FloatMatrix& matrix) const {
@@ -161,7 +167,8 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                 sink);
   if (isDashed) {
     FloatDasher& dasher = machinery_->dasher;
-    dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix));
+    dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix),
+                 TrimsDashes(options));
     IterateNearSegments(path, dasher);
     dasher.End();
   } else {
@@ -183,7 +190,7 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
   if (!IsDashVisible(matrix, true)) return {path, FillRule::Outline};
   FloatDasher& dasher = machinery_->dasher;
   dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(),
-               GrowClip(clip, lineWidth, matrix, path.Origin()), sink);
+               GrowClip(clip, lineWidth, matrix, path.Origin()), sink, 0, TrimsDashes(options));
   IterateNearSegments(path, dasher);
   dasher.End();
   return {outline, FillRule::Outline};

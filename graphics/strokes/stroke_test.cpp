@@ -487,6 +487,47 @@ TEST(Stroke, PointsBesideOthersChangeNothing) {
   }
 }
 
+// As when something is measured far more often than there are pixels, or hardly moves at first.
+TEST(Stroke, DenselyMeasuredLinesBeginAtTheirStart) {
+  for (const float step : {0.0005f, 0.004f, 0.015f}) {
+    for (const float width : {0.5f, 1.0f, 6.0f}) {
+      for (const int32_t join : {0, 1, 2}) {
+        StrokeParams stroke;
+        stroke.SetLineWidth(width);
+        stroke.SetLineJoin(join);
+        DevicePath dense = Lines({{10, 30}});
+        for (float x = 10; x < 30; x += step) dense.LineTo(x, 30);
+        dense.LineTo(50, 30);
+        EXPECT_EQ(PixelsOfStroke(stroke, dense, true),
+                  PixelsOfStroke(stroke, Lines({{10, 30}, {50, 30}}), true))
+            << step << ' ' << width << ' ' << join;
+      }
+    }
+  }
+}
+
+TEST(Stroke, ThickLinesAroundTinyCirclesAreRound) {
+  for (const float radius : {0.5f, 0.8f, 1.2f, 1.7f}) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(8);
+    stroke.SetStrokeAdjust(false);
+    const float k = radius * 0.5522847f;
+    DevicePath circle{TransformMatrix({1, 0, 0, 1, 30, 30})};
+    circle.MoveTo(radius, 0);
+    circle.CurveTo({radius, k}, {k, radius}, {0, radius});
+    circle.CurveTo({-k, radius}, {-radius, k}, {-radius, 0});
+    circle.CurveTo({-radius, -k}, {-k, -radius}, {0, -radius});
+    circle.CurveTo({k, -radius}, {radius, -k}, {radius, 0});
+    circle.ClosePath();
+    const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, circle, true);
+    for (int i = 0; i < 60 * 60; ++i) {
+      const double distance = std::hypot(i % 60 - 29.5, i / 60 - 29.5);
+      if (distance < radius + 4 - 1) EXPECT_EQ(pixels[static_cast<size_t>(i)], 255) << radius;
+      if (distance > radius + 4 + 1) EXPECT_EQ(pixels[static_cast<size_t>(i)], 0) << radius;
+    }
+  }
+}
+
 // The slants of such bevels pass through the corners of pixels.
 TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
   StrokeParams stroke;
@@ -607,6 +648,39 @@ TEST(Dash, SquareCapsCloseOnlyTheGapsBetween) {
       for (int x = 0; x < 60; ++x) {
         if (isCurve && (x == from - 1 || x == to)) continue;  // its caps are a little slanted
         EXPECT_EQ(pixels[60 * 20 + x], x >= from && x < to ? 255 : 0) << x;
+      }
+    }
+  }
+}
+
+// The first dash begins with the line, whose end may touch one more pixel.
+TEST(Dash, HardEdgedDashesAndGapsHaveTheirPixels) {
+  for (const float scale : {1.0f, 203 / 72.0f, 8.0f}) {
+    for (const float width : {0.0f, 1.0f, 3.0f}) {
+      for (const auto& [on, off] : {std::pair(1, 1), {2, 2}, {3, 1}, {1, 4}}) {
+        for (const float from : {8.0f, 8.3f, 8.5f}) {
+          for (const bool isUpright : {false, true}) {
+            for (const bool runsBack : {false, true}) {
+              StrokeParams stroke;
+              stroke.SetLineWidth(width / scale);
+              stroke.SetLineDash(
+                  0, std::array{static_cast<float>(on) / scale, static_cast<float>(off) / scale});
+              FloatPoint a{from / scale, 20.5f / scale}, b{(from + 44) / scale, 20.5f / scale};
+              if (runsBack) std::swap(a, b);
+              if (isUpright) a = {a.y, a.x}, b = {b.y, b.x};
+              const std::vector<uint8_t> pixels =
+                  PixelsOfStroke(stroke, Lines({a, b}, {scale, 0, 0, scale, 0, 0}), false);
+              std::string row;
+              for (size_t i = 13; i < 48; ++i)
+                row += pixels[isUpright ? 60 * i + 20 : 60 * 20 + i] ? '#' : '.';
+              std::string period(static_cast<size_t>(on), '#'), wanted;
+              period.append(static_cast<size_t>(off), '.');
+              while (wanted.size() < 50) wanted += period;
+              EXPECT_THAT(wanted, testing::HasSubstr(row))
+                  << scale << ' ' << width << ' ' << from << isUpright << runsBack;
+            }
+          }
+        }
       }
     }
   }

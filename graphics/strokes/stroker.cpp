@@ -152,11 +152,15 @@ bool FloatStroker::MakeLine(const Place& from, const Place& to, Segment& line) c
 void FloatStroker::AddLine(const Place& to) {
   Segment line;
   bool hasLength = MakeLine(current_, to, line);
-  if (segmentCount_ > 0 && !last_.isSpeck && (!hasLength || line.isSpeck)) {
+  if (!hasLength || line.isSpeck) {
     // Many specks together may be visible.
-    current_ = to;
-    hasLength = MakeLine(lastEnd_, to, line);
-    if (!hasLength || line.isSpeck) return;
+    if (Segment whole; MakeLine(lastEnd_, to, whole) && !whole.isSpeck) {
+      line = whole;
+      hasLength = true;
+    } else if (segmentCount_ > 0 && !last_.isSpeck) {
+      current_ = to;
+      return;
+    }
   }
   if (!hasLength) {
     isDot_ = true;
@@ -213,7 +217,7 @@ void FloatStroker::AddSegment(const Segment& segment) {
   }
   if (segmentCount_++ == 0) first_ = segment;
   last_ = segment;
-  lastEnd_ = current_;
+  if (!segment.isSpeck || style_.isDashed) lastEnd_ = current_;
 }
 
 // ---- Shapes ----

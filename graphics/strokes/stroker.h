@@ -116,7 +116,7 @@ class FloatStroker : public OLMFloatPathPointStream {
   Place start_, current_;
   Point controls_[2];  // as given
   int controlCount_ = 0;
-  Place lastEnd_;       // of the latest segment; only specks lead from there to the current point
+  Place lastEnd_;       // of the latest segment that is no speck, or the subpath's start
   bool isDot_ = false;  // there was a segment, but none with a direction
   size_t segmentCount_ = 0;
   Segment first_, last_;

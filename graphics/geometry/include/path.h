@@ -78,7 +78,7 @@ struct PathBuff {
 class DevicePath : public Allocated {
  public:
   // Curves no further than curveTolerance from a line become lines.
-  explicit DevicePath(const TransformMatrix& matrix, float curveTolerance = 1.0f,
+  explicit DevicePath(const TransformMatrix& matrix, float curveTolerance = 0.25f,
                       float strokeCurveTolerance = 0.125f);
   enum class Share { Buffer, Nothing };
   // The path of a saved state, which starts as a copy of its parent's. With Share::Buffer the

@@ -65,6 +65,7 @@ class StrokeParams {
   bool IsThin(const TransformMatrix& matrix, const StrokeOptions& options) const;
   bool IsDashVisible(const FloatMatrix& matrix, bool isThin) const;
   double HiddenGap(const FloatMatrix& matrix) const;
+  bool TrimsDashes(const StrokeOptions& options) const;
   void Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
               const StrokeOptions& options, bool closeShapes, size_t longest) const;
 
