@@ -231,6 +231,8 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
  *
  *     no flag     A R G B        Reversed               B G R A
  *     AlphaLast   R G B A        AlphaLast, Reversed    A B G R
+ *
+ * Without alpha the byte of A is the spare one, which may have any value, also after a port has drawn there.
  */
 enum {
   OLMEncodingReversed = 0x100, /* of 16-bit pixels: the low byte first */
@@ -247,7 +249,7 @@ typedef struct ImageChromaKey {
 /* Makes an image with pixels of its own, which aren't cleared. A `byteWidth` of 0 gives rows of
  * whole 32-bit words. `decode` has a pair for each component, `matte` one value (that of the alpha,
  * the first, is not read); both may be null. Premultiplied colours need a `matte`: the colour with
- * which they were mixed by their alpha, zeros for black. */
+ * which they were mixed by their alpha, zeros for black. A page wants none: ports write plain colours. */
 typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
                                              int32_t bitsPerPixel, uint32_t byteWidth,
                                              uint32_t encoding, const float* decode,
@@ -550,6 +552,8 @@ typedef ZEVError* OLMPortEndTransparencyGroupProcV2(ZEVContainer* port);
  * takes them away. */
 typedef void OLMPortSetOverPrintProc(ZEVContainer* port, int32_t overprint);
 typedef void OLMPortSetBlendingModeProc(ZEVContainer* port, int32_t mode);
+/* GRestore also takes away what was added to the path since GSave. To stroke a path under the matrix of
+ * before, put that back by SetMatrix of OLMGStatePortInterface instead. */
 typedef void OLMPortGSaveProc(ZEVContainer* port);
 typedef void OLMPortGRestoreProc(ZEVContainer* port);
 typedef void OLMPortTranslateProc(ZEVContainer* port, float tx, float ty);
@@ -719,7 +723,8 @@ typedef void OLMGStatePortGetStrokeParamsProc(ZEVContainer* port, float* lineWid
                                               int32_t* strokeAdjust);
 typedef void OLMGStatePortGetTransparencyGroupInfoProc(ZEVContainer* port, int32_t* depth,
                                                        int32_t* isolated, int32_t* knockout);
-/* Points are in device space. */
+/* Points are in device space. Curves that are lines but for a quarter of a pixel have become lines: to
+ * read outlines for a plotter or a cutter, scale the port until its pixels are finer than the tool. */
 typedef void OLMGStatePortIteratePathSegsProc(ZEVContainer* port, OLMPathMoveProc* move,
                                               OLMPathLineProc* line, OLMPathCurveProc* curve,
                                               OLMPathCloseProc* close, void* client);
