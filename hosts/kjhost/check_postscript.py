@@ -143,6 +143,11 @@ def check_bare_truetype(font):
     assert file["glyf"][file.getGlyphName(glyph)].numberOfContours == 2
 
 
+def check_control_characters(font):
+    texts = "A\tB\r\nC", "A B\nC"
+    assert font.make("print", 12, texts[0]) == font.make("print", 12, texts[1])
+
+
 def check_missing_font(font):
     out = font.folder / "replaced"
     said = font.run("print", "NoSuchFont", 12, "A", "-o", out).stderr
@@ -174,5 +179,6 @@ with tempfile.TemporaryDirectory() as work:
     check_bare_cff(fonts[2], "V", 5)
     check_bare_cff(fonts[3], "V", 4)
     check_bare_truetype(fonts[4])
+    check_control_characters(fonts[0])
     check_missing_font(fonts[0])
     check_failures(fonts[0])

@@ -154,6 +154,8 @@ void Print(const FontHost& host, Arguments arguments) {
   std::string cutLines;
   int number = 0;
   for (std::string line; std::getline(lines, line);) {
+    std::erase(line, '\r');  // fonts show it as a box, and tabs, too
+    std::ranges::replace(line, '\t', ' ');
     if (baseline > kLastBaseline && baseline > firstBaseline) {
       job.NextPage();
       baseline = firstBaseline;
