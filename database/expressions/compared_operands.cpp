@@ -1,7 +1,9 @@
 #include "compared_operands.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <iterator>
 #include <span>
 
 #include "amount.h"
@@ -45,16 +47,8 @@ bool IsFraction(const Ptr& operand) {
          !IsIntegerType(TypeOf(*operand));
 }
 
-// For a span, a number like went - came: the type of the two dates or times. None for all other values. A span is in
-// milliseconds between two TIMEs, and otherwise in days.
 BaseType EndsOfSpan(const TKRVExprNode& node) {
-  using enum TKRVExprOperator;
-  if (node.Operator == Average || node.Operator == SumOf || node.Operator == Minimum ||
-      node.Operator == Maximum)
-    return EndsOfSpan(*node.Children[0]);
-  if (node.Operator != Sum || !IsBaseNumericType(TypeOf(node))) return BaseType::None;
-  const BaseType type = TypeOf(*node.Children[0]);
-  return IsBaseDateTimeType(type) ? type : EndsOfSpan(*node.Children[0]);
+  return IsBaseNumericType(TypeOf(node)) ? node.GetFacts().EndsOfSpan : BaseType::None;
 }
 
 // Makes a text constant beside a span a TIME, unless it is a number. A longer span, such as '40:00', would be compared
@@ -74,6 +68,36 @@ void ReadTime(TKRVExprNode& node) {
   constant->Value.Put(BaseType::Time, *time);
 }
 
+void TakeAsShown(Ptr& operand) {
+  if (IsFraction(operand))
+    operand = std::make_unique<TKRVExprNodeShownNumber>(TKRVExprOperator::None, std::move(operand));
+}
+
+// Whether it is a constant, a quotient of two, or what lies between two moments: a single rounding leaves no trace.
+bool IsExact(const Ptr* operand) {
+  const TKRVExprNode& node = **operand;
+  const auto isConstant = [](const Ptr& child) { return child->AsConst(); };
+  if (node.Operator == TKRVExprOperator::Divide)
+    return std::ranges::all_of(node.Children, isConstant);
+  if (node.Operator == TKRVExprOperator::Sum && node.Children.size() == 2)
+    return IsNumber(operand) && IsBaseDateTimeType(TypeOf(*node.Children[0]));
+  return isConstant(*operand);
+}
+
+// Compares what was computed from a span as it is shown: by the traces of ended - began - pause / 1440.0, eight hours
+// may be more than eight. Amounts have none.
+void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
+  const auto isComparable = [](Ptr* operand) { return IsNumber(operand) && !IsList(**operand); };
+  const auto isFromSpan = [](Ptr* operand) {
+    return IsFraction(*operand) && (*operand)->GetFacts().IsFromDate;
+  };
+  if (std::ranges::none_of(operands, isFromSpan) || !std::ranges::all_of(operands, isComparable) ||
+      std::ranges::all_of(operands, IsExact))
+    return;
+  for (Ptr* const operand : operands)
+    if (TypeOf(**operand) != BaseType::Currency) TakeAsShown(*operand);
+}
+
 // A text constant that is a number, such as a parameter with what somebody has typed, counts as a number beside a
 // number. So it equals all numbers that show the same digits, as a text does.
 void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
@@ -87,9 +111,7 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   for (Ptr* const operand : operands) {
     TKRVVariant number = ReadNumber(**operand);
     if (!number.IsNull()) (*operand)->AsConst()->Value = std::move(number);
-    if (IsFraction(*operand))
-      *operand =
-          std::make_unique<TKRVExprNodeShownNumber>(TKRVExprOperator::None, std::move(*operand));
+    TakeAsShown(*operand);
   }
 }
 
@@ -102,10 +124,13 @@ void MatchTime(const Ptr& span, Ptr& time) {
   if (ends == BaseType::Time || TypeOf(*time) != BaseType::Time) return;
   TKRVVariant day;
   day.SetAsDouble(kMillisecondsPerDay);
-  time = std::make_unique<TKRVExprNodeArithmetic>(
-      TKRVExprOperator::Divide,
-      std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(time), nullptr),
-      std::make_unique<TKRVExprNodeConst>(std::move(day)));
+  if (TKRVExprNodeConst* const constant = time->AsConst())
+    constant->Value.ConvertToType(BaseType::Float);
+  else
+    time = std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(time), nullptr);
+  time =
+      std::make_unique<TKRVExprNodeArithmetic>(TKRVExprOperator::Divide, std::move(time),
+                                               std::make_unique<TKRVExprNodeConst>(std::move(day)));
 }
 
 }  // namespace
@@ -114,8 +139,17 @@ const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
   const TKRVVariant& value = Children[0]->GetValue();
   if (value.IsNull()) return value;
   if (value.DataType() != BaseType::Extended) {
-    const double number = value.GetAsDouble();
+    double number = value.GetAsDouble();
     if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
+    if (value.DataType() == BaseType::Float && std::isfinite(number)) {  // quicker than as a text
+      constexpr int kShownDigits = 15;
+      char text[32];
+      const char* const end =
+          std::to_chars(text, std::end(text), number, std::chars_format::general, kShownDigits).ptr;
+      std::from_chars(text, end, number);
+      value_.Put(BaseType::Float, number);
+      return value_;
+    }
   }
   value_ = value;
   value_.ConvertToType(BaseType::String);
@@ -133,6 +167,7 @@ void MatchOperands(const std::vector<Ptr*>& operands) {
   if (!others.empty() && std::ranges::all_of(others, isSameSpan))
     MatchTime(*others.front(), *operands[0]);
   CountTextsAsNumbers(operands);
+  TakeSpansAsShown(operands);
 }
 
 }  // namespace krv

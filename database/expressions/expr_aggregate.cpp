@@ -189,6 +189,12 @@ AdvancedType TKRVExprNodeAggregated::GetDataType() const {
   return GetResultType(*FindFunction(Operator), Children[0]->GetDataType());
 }
 
+TValueFacts TKRVExprNodeAggregated::GetFacts() const {
+  const bool isCount =
+      Operator == TKRVExprOperator::Count || Operator == TKRVExprOperator::CountAll;
+  return isCount ? TValueFacts() : Children[0]->GetFacts();
+}
+
 size_t TKRVExprNodeAggregated::GetDataSize() {
   const bool isExtreme =
       Operator == TKRVExprOperator::Minimum || Operator == TKRVExprOperator::Maximum;

@@ -48,11 +48,14 @@ void TKRVExprNodeArithmetic::Bind(const TKRVScope& scope) {
 const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   using enum TKRVExprOperator;
   value_ = Children[0]->GetValue();
+  bool hasBegun = false;
   switch (Operator) {
     case Sum:
       value_.ReadAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
-        const bool hasNumber = !value_.IsNull();
+        // NULL counts as nothing only at the start.
+        hasBegun |= !value_.IsNull();
+        if (value_.IsNull() && (hasBegun || LacksDate(i))) break;
         const bool isNegated = Children[i]->Operator == Negate;
         const auto* const constant = Children[i]->AsConst();
         const TKRVVariant& term = (isNegated ? Children[i]->Children[0] : Children[i])->GetValue();
@@ -63,7 +66,6 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
                                          "Not numeric argument in numeric operator '%s'", "-");
         }
         isNegated ? value_.Subtract(term) : AddTerm(value_, term);
-        if (hasNumber && value_.IsNull()) break;  // 1 + NULL is NULL, whatever follows
       }
       break;
     case Negate:
@@ -176,6 +178,42 @@ bool TKRVExprNodeArithmetic::JoinsByPlus() const {
   if (Operator != TKRVExprOperator::Sum) return false;
   const BaseType type = TypeOf(*this);
   return IsBaseStringType(type) || IsBaseBlobType(type);
+}
+
+// Whether one of the first terms of a sum, which are all NULL, is a missing date or was computed from one. Such a sum is
+// NULL: in went - came - pause, the pause alone has no meaning.
+bool TKRVExprNodeArithmetic::LacksDate(size_t terms) const {
+  const auto isFromDate = [](const Ptr& term) { return term->GetFacts().IsFromDate; };
+  return std::ranges::any_of(std::span(Children).first(terms), isFromDate) && !JoinsByPlus();
+}
+
+TValueFacts TKRVExprNodeArithmetic::GetFacts() const {
+  using enum TKRVExprOperator;
+  TValueFacts facts = Children[0]->GetFacts();
+  BaseType ends = facts.EndsOfSpan;
+  for (const Ptr& child : std::span(Children).subspan(1)) facts.Add(child->GetFacts());
+  facts.IsJoinedByPlus = JoinsByPlus();
+  facts.EndsOfSpan = BaseType::None;
+  switch (Operator) {
+    case Sum:
+      if (const BaseType first = TypeOf(*Children[0]); IsBaseDateTimeType(first)) ends = first;
+      if (IsBaseNumericType(TypeOf(*this))) facts.EndsOfSpan = ends;
+      break;
+    case Abs:
+    case Negate:
+      facts.EndsOfSpan = ends;
+      break;
+    case Ceil:
+    case Divide:
+    case Floor:
+    case Multiply:
+    case Round:
+    case Square:
+      break;
+    default:
+      facts.IsAmount = false;  // a root of money is none
+  }
+  return facts;
 }
 
 bool TKRVExprNodeArithmetic::IsFixed() const {

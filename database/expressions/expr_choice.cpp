@@ -119,6 +119,13 @@ size_t TKRVExprNodeCast::GetDataSize() {
   return GetTextLength({&Children[0], 1});
 }
 
+// A text that is made a number is one: CAST is how to say that it is meant.
+TValueFacts TKRVExprNodeCast::GetFacts() const {
+  TValueFacts facts = Children[0]->GetFacts();
+  facts.IsJoinedByPlus = false;
+  return facts;
+}
+
 void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
   // Whole numbers among fractions are fractions, too, and divide as such.
@@ -162,6 +169,12 @@ AdvancedType TKRVExprNodeCase::GetDataType() const {
       throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   });
   return type.value_or(AdvancedType::Integer);
+}
+
+TValueFacts TKRVExprNodeCase::GetFacts() const {
+  TValueFacts facts;
+  ForEachResult([&](size_t child) { facts.Add(Children[child]->GetFacts()); });
+  return facts;
 }
 
 size_t TKRVExprNodeCase::GetDataSize() {

@@ -19,8 +19,8 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override;
   bool IsFixed() const override;
-  bool JoinsByPlus() const override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -30,6 +30,8 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
  private:
   void ComputeFunction();  // of value_
   AdvancedType GetSumType() const;
+  bool JoinsByPlus() const;
+  bool LacksDate(size_t terms) const;
 
   TKRVVariant value_;
 };
@@ -40,7 +42,6 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
   using TKRVExprNode::TKRVExprNode;
 
   bool HasPlus = false;  // a concatenation written with "+", not only with "||"
-  bool JoinsByPlus() const override { return HasPlus; }
 
   void Bind(const TKRVScope& scope) override;
   bool IsConstant() const { return isConstant_; }
@@ -48,6 +49,7 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override { return {.IsJoinedByPlus = HasPlus}; }
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -77,6 +79,7 @@ class TKRVExprNodeDateFunction final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override { return {.IsFromDate = true}; }
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -104,6 +107,7 @@ class TKRVExprNodeCast final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override { return type_; }
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override;
   bool MayFail() const override { return !IsAdvancedStringType(type_); }
 
  protected:
@@ -131,6 +135,7 @@ class TKRVExprNodeCase final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {

@@ -13,6 +13,7 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
   using TKRVExprNode::TKRVExprNode;
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override { return AdvancedType::Float; }
+  TValueFacts GetFacts() const override { return Children[0]->GetFacts(); }
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {

@@ -50,6 +50,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override;
   bool IsAggregated() const override { return true; }
   TKRVExprNodeAggregated* AsAggregate() override { return this; }
   bool IsFixed() const override { return false; }

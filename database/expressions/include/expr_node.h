@@ -83,8 +83,8 @@ class TKRVExprNode {
   virtual bool CountsRows() const {
     return Operator == TKRVExprOperator::Random || Operator == TKRVExprOperator::RowNumber;
   }
-  // Whether it is a "+" that joins texts, once it is bound.
-  virtual bool JoinsByPlus() const { return false; }
+  // Known after Bind, as the type is.
+  virtual TValueFacts GetFacts() const { return {}; }
   // Whether this node, whatever its children do, has no value for some rows, but an error.
   virtual bool MayFail() const;
   // Whether this node, whatever its children do, gives a value that only the rows decide, cheaply
@@ -120,6 +120,7 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   const TKRVVariant& GetValue() override { return Value; }
   AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override { return TValueFacts::Of(Value.DataType()); }
   bool IsFixed() const override { return true; }
   TKRVExprNodeConst* AsConst() override { return this; }
 
@@ -157,6 +158,7 @@ class TKRVExprNodeField final : public TKRVExprNode {
   bool AppliesTo(TKRVRowSource& rows) const override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override { return column_.GetFacts(); }
   TKRVExprNodeField* AsField() override { return this; }
 
  protected:

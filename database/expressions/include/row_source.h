@@ -19,6 +19,27 @@ struct TRecordPart {  // bytes that lie together
   bool operator==(const TRecordPart&) const = default;
 };
 
+// What is known of a value, beyond its type, from the expression that computes it.
+struct TValueFacts {
+  bool IsJoinedByPlus = false;  // a text that a "+" has joined
+  bool IsAmount = false;        // MONEY, or a number computed from it (TKRVVariant::IsAmount)
+  bool IsFromDate = false;      // a date or a time, or computed from one
+  // For a span, a number like went - came: the type of the two dates or times. A span is in milliseconds between two
+  // TIMEs, and otherwise in days. None for all other values.
+  BaseType EndsOfSpan = BaseType::None;
+
+  static TValueFacts Of(BaseType type) {
+    return {.IsAmount = type == BaseType::Currency, .IsFromDate = IsBaseDateTimeType(type)};
+  }
+  // For a value that is now this one and now the other, as that of a CASE.
+  void Add(const TValueFacts& other) {
+    IsJoinedByPlus |= other.IsJoinedByPlus;
+    IsAmount |= other.IsAmount;
+    IsFromDate |= other.IsFromDate;
+    if (EndsOfSpan == BaseType::None) EndsOfSpan = other.EndsOfSpan;
+  }
+};
+
 // A column's place in the current record. Moving to the next row only changes the pointer that
 // `Record` points to.
 struct TKRVColumn {
@@ -41,11 +62,13 @@ struct TKRVColumn {
   // Reads the value whose bytes in a record start at `field`, which is not null.
   inline void Read(const std::byte* field, TKRVVariant& value) const;
 
-  // Whether a computed column of another type than MONEY has held amounts (TKRVVariant::IsAmount).
-  // Null for columns stored in tables, where amounts are plain numbers.
-  const bool* HasAmounts = nullptr;
-
-  bool IsJoinedByPlus = false;  // TKRVExprNode::JoinsByPlus of the expression that computes it
+  // Of a column that a query computes. Of one stored in a table, only the type is known.
+  TValueFacts Facts;
+  TValueFacts GetFacts() const {
+    TValueFacts facts = Facts;
+    facts.Add(TValueFacts::Of(Type));
+    return facts;
+  }
 
   // Set by each reader of the column, so that a table can skip fetching the columns that nobody
   // reads.
@@ -94,7 +117,7 @@ void TKRVColumn::Read(const std::byte* field, TKRVVariant& value) const {
       value.Put(Type, LoadAmount(field));
     else
       value.SetReference({field, Size}, Type);
-    if (HasAmounts) value.MarkAmount(*HasAmounts);
+    if (Facts.IsAmount) value.MarkAmount();
   }
 }
 

@@ -13,7 +13,8 @@ std::vector<TColumnType> GetCommonTypes(const std::vector<TKRVColumn>& left,
   std::vector<TColumnType> types;
   for (size_t i = 0; i < left.size(); ++i) {
     const TKRVColumn &l = left[i], &r = right[i];
-    types.push_back(CombineTypes({l.Declared, l.Length}, {r.Declared, r.Length}));
+    types.push_back(
+        CombineTypes({l.Declared, l.Length, l.GetFacts()}, {r.Declared, r.Length, r.GetFacts()}));
     if (types.back().Type == AdvancedType::None)
       types.back().Type = GetCommonAdvancedDataType(l.Declared, r.Declared, true);
   }

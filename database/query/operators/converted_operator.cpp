@@ -7,7 +7,7 @@ namespace krv {
 TKRVAOConverted::TKRVAOConverted(Ptr input, const std::vector<TKRVColumn>& columns,
                                  const std::vector<TColumnType>& types, TPurpose purpose)
     : input_(std::move(input)), columns_(columns), layout_(purpose) {
-  for (const auto& [type, length] : types) layout_.AddColumn(type, length);
+  for (const TColumnType& type : types) layout_.AddColumn(type);
   std::vector<size_t> sizes = input_->RecordSizes();
   const size_t last = sizes.size();
   sizes.push_back(0);

@@ -12,13 +12,7 @@ TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
     TKRVFieldLink& link = Fields.emplace_back(key.Source);
     link.FieldName = key.Name;
     key.Source.Column.MarkNeeded();
-    AdvancedType type = key.Source.Column.Declared;
-    size_t length = key.Source.Column.Length;
-    if (!key.Expression.IsEmpty()) {
-      type = key.Expression.Root()->GetDataType();
-      length = key.Expression.Root()->GetDataSize();
-    }
-    layout_.AddColumn(type, length);
+    layout_.AddColumn(GetTypeFor(key.Expression, key.Source.Column));
   }
   layout_.Finish(&row_[0], this);
   for (size_t i = 0; i < keys_.size(); ++i) {

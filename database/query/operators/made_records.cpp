@@ -75,10 +75,20 @@ std::span<const std::byte> TRecordKey::Make(const std::byte* record, size_t size
 
 TColumnType CombineTypes(const TColumnType& left, const TColumnType& right) {
   constexpr size_t kLongestNumber = 26;
-  const size_t length = std::max(left.Length, right.Length);
-  if (left.Type == right.Type) return {left.Type, length};
-  const AdvancedType type = GetHoldingDataType(left.Type, right.Type);
-  return {type, IsAdvancedStringType(type) ? std::max(length, kLongestNumber) : length};
+  TColumnType both = left;
+  both.Length = std::max(left.Length, right.Length);
+  both.Facts.Add(right.Facts);
+  if (left.Type == right.Type) return both;
+  both.Type = GetHoldingDataType(left.Type, right.Type);
+  if (IsAdvancedStringType(both.Type)) both.Length = std::max(both.Length, kLongestNumber);
+  return both;
+}
+
+TColumnType GetTypeFor(const TKRVExpression& expression, const TKRVColumn& source) {
+  if (expression.IsEmpty()) return {source.Declared, source.Length, source.GetFacts()};
+  TKRVExprNode& root = *expression.Root();
+  const AdvancedType type = root.GetDataType();
+  return {type, root.GetDataSize(), root.GetFacts()};
 }
 
 void TRecordLayout::TObjects::ReadLargeObject(const TKRVColumn&, const std::byte* field,
@@ -88,24 +98,23 @@ void TRecordLayout::TObjects::ReadLargeObject(const TKRVColumn&, const std::byte
   value = values[number];
 }
 
-void TRecordLayout::AddColumn(AdvancedType type, size_t length) {
+void TRecordLayout::AddColumn(const TColumnType& type) {
   TKRVColumn& column = columns_.emplace_back();
-  column.Declared = type;
-  column.Type = AdvancedTypeToBaseType(type);
-  column.Length = length;
+  column.Declared = type.Type;
+  column.Type = AdvancedTypeToBaseType(type.Type);
+  column.Length = type.Length;
+  column.Facts = type.Facts;
   const bool isLarge = IsBaseBlobType(column.Type);
-  column.Size = isLarge ? kCellSize : GetDataTypeSize(column.Type, length);
+  column.Size = isLarge ? kCellSize : GetDataTypeSize(column.Type, column.Length);
 }
 
 void TRecordLayout::Finish(const std::byte* const* record, TKRVRowSource* reader) {
   size_ = NullBitmapSize(columns_.size());
-  hasAmounts_ = std::make_unique<bool[]>(columns_.size());
   for (size_t i = 0; i < columns_.size(); ++i) {
     TKRVColumn& column = columns_[i];
     column.Record = record;
     column.Rows = reader;
     column.FieldNo = i;
-    column.HasAmounts = &hasAmounts_[i];
     column.Offset = size_;
     size_ += column.Size;
   }
@@ -125,7 +134,6 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     return;
   }
   const std::byte* const field = from + source.Offset;
-  if (source.HasAmounts) hasAmounts_[number] |= *source.HasAmounts;
   if (column.Type == BaseType::Integer && source.Type == BaseType::Integer) {
     std::memcpy(to, field, sizeof(int32_t));  // the commonest case, without a call
   } else if (column.Type != source.Type || column.Size < source.Size) {
@@ -156,7 +164,6 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
   SetBitValue(given.IsNull(), number, record);
   std::memset(to, 0, column.Size);
   if (given.IsNull()) return;
-  hasAmounts_[number] |= given.IsAmount();
 
   if (IsBaseBlobType(column.Type)) {
     const uint64_t place = objects_.values.size();

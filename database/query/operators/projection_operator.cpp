@@ -16,19 +16,12 @@ bool IsCostly(const TKRVExpression& expression) {
 }  // namespace
 
 void DescribeOutput(TKRVOutputColumn& column) {
-  if (column.Expression.IsEmpty()) {
-    column.Type = column.Source.Column.Declared;
-    column.Length = column.Source.Column.Length;
-  } else {
-    TKRVExprNode& root = *column.Expression.Root();
-    column.Type = root.GetDataType();
-    column.Length = root.GetDataSize();
-  }
+  column.Type = GetTypeFor(column.Expression, column.Source.Column);
+  AdvancedType& type = column.Type.Type;
   // A result column is never an autoincrement column.
-  if (IsAdvancedAutoincType(column.Type)) {
-    column.Type = BaseTypeToAdvancedType(AdvancedTypeToBaseType(column.Type));
-  }
-  if (IsAdvancedStringOrBytesType(column.Type)) column.Length = std::max<size_t>(column.Length, 1);
+  if (IsAdvancedAutoincType(type)) type = BaseTypeToAdvancedType(AdvancedTypeToBaseType(type));
+  if (IsAdvancedStringOrBytesType(type))
+    column.Type.Length = std::max<size_t>(column.Type.Length, 1);
 }
 
 TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns, bool hasDetails)
@@ -40,7 +33,7 @@ TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> column
   for (const TKRVOutputColumn& column : columns_) {
     Fields.push_back(column.Source);
     Fields.back().FieldName = column.Name;
-    layout_.AddColumn(column.Type, column.Length);
+    layout_.AddColumn(column.Type);
   }
   layout_.Finish(&row_[0], this);
   for (size_t i = 0; i < columns_.size(); ++i) {
@@ -55,7 +48,6 @@ TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> column
     (isDetail ? readsDetailsLate_ : readsDetailsAtOnce_) |= reads;
     Fields[i].Column = layout_.Column(i);
     Fields[i].Column.IsNeeded = &isNeeded_[i];
-    Fields[i].Column.IsJoinedByPlus = !isCopy && expression.Root()->JoinsByPlus();
     if (isDetail) Fields[i].Column.MadeOf = &madeOf_;
   }
   ReserveDetails();

@@ -16,9 +16,9 @@ class Numbered final : public TKRVAO {
  public:
   explicit Numbered(AdvancedType textType = AdvancedType::String) {
     SetRecords({0});
-    layout_.AddColumn(AdvancedType::LargeInt, 0);
-    layout_.AddColumn(textType, 30);
-    layout_.AddColumn(AdvancedType::Float, 0);
+    layout_.AddColumn({AdvancedType::LargeInt, 0});
+    layout_.AddColumn({textType, 30});
+    layout_.AddColumn({AdvancedType::Float, 0});
     layout_.Finish(&row_[0], this);
     recordSizes_[0] = layout_.RecordSize();
     record_.resize(layout_.RecordSize());

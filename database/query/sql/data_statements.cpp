@@ -80,7 +80,7 @@ void RefuseJoinedText(const TKRVFieldDef& field) {
 // 1992.
 void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
   RefuseDateWithoutQuotes(*value.Root(), field.Type);
-  if (value.Root()->JoinsByPlus()) RefuseJoinedText(field);
+  if (value.Root()->GetFacts().IsJoinedByPlus) RefuseJoinedText(field);
 }
 
 void FillField(TOpenTable& target, size_t field, const std::byte* record, const TKRVColumn& from) {
@@ -234,7 +234,7 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   const TKRVAO::Ptr rows = Query->BuildRows(tables);
   const auto target = tables.OpenToChange(Table);
   for (size_t i = 0; i < rows->Fields.size(); ++i)
-    if (rows->Fields[i].Column.IsJoinedByPlus)
+    if (rows->Fields[i].Column.Facts.IsJoinedByPlus)
       RefuseJoinedText(
           target->Cursor.FieldDefs[FindFields(target->Cursor, rows->Fields.size())[i]]);
   // The query may read the target, as its largest number: others must not change that before the

@@ -105,11 +105,9 @@ bool CanBeKeys(BaseType left, BaseType right) {
 
 // Gives both columns of a set operation a common type.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
-  const auto [type, length] = CombineTypes({left.Type, left.Length}, {right.Type, right.Length});
-  if (type == AdvancedType::None)
+  left.Type = right.Type = CombineTypes(left.Type, right.Type);
+  if (left.Type.Type == AdvancedType::None)
     throw CannotCompareFields(errors::NaturalJoinNotComparable, left.Source, right.Source);
-  left.Type = right.Type = type;
-  left.Length = right.Length = length;
 }
 
 }  // namespace

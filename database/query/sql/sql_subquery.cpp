@@ -91,6 +91,7 @@ TKRVExprNode::Ptr TKRVSQLSubquery::CopyWith(std::vector<Ptr>) const {
 
 AdvancedType TKRVSQLSubquery::GetDataType() const { return rows_->Fields[0].Column.Declared; }
 size_t TKRVSQLSubquery::GetDataSize() { return rows_->Fields[0].Column.Length; }
+TValueFacts TKRVSQLSubquery::GetFacts() const { return rows_->Fields[0].Column.GetFacts(); }
 
 void TKRVSQLSubquery::Start() {
   hasRows_.reset();

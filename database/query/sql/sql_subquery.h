@@ -55,6 +55,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool AppliesTo(TKRVRowSource& rows) const override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+  TValueFacts GetFacts() const override;
 
  protected:
   // The copy has the results of this subquery, which must outlive it.
@@ -110,6 +111,7 @@ class TSameSubquery final : public TKRVExprNodeSubquery {
   }
   AdvancedType GetDataType() const override { return original_.GetDataType(); }
   size_t GetDataSize() override { return original_.GetDataSize(); }
+  TValueFacts GetFacts() const override { return original_.GetFacts(); }
 
  protected:
   Ptr CopyWith(std::vector<Ptr>) const override {

@@ -96,6 +96,12 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"UPDATE s SET balance = balance + code", "error 30052"},
       {"INSERT INTO s (pieces) VALUES (1 + '2')", "error 30052"},
       {"INSERT INTO s (balance) SELECT balance + code FROM s ORDER BY 1", "error 30052"},
+      {"INSERT INTO s (balance) SELECT b FROM (SELECT balance + code AS b FROM s) d",
+       "error 30052"},
+      {"UPDATE s SET balance = (SELECT MAX(code + code) FROM s)", "error 30052"},
+      {"INSERT INTO s (code) SELECT b FROM (SELECT pieces + '4' AS b FROM s) d;"
+       "DELETE FROM s WHERE code = '34'",
+       "2 rows"},
       {"UPDATE s SET paid = 2024-01-31", "error 30051"},
       {"UPDATE s SET paid = paid + balance", "error 30124"},
       {"SELECT code FROM s WHERE paid BETWEEN 2024-01-01 AND 2024-12-31", "error 30051"},
@@ -230,6 +236,52 @@ TEST_F(SqlValues, TimesBesideSpansAndMomentsMeanWhatTheySay) {
       {"SELECT (went - came - opens) * 24 FROM w WHERE id = 2", "error 30126"},
       {"SELECT opens * 3, came + opens * -1 FROM w WHERE id = 2", "error 30126"},
       {"SELECT closes * 2, closes * 1.5 FROM w WHERE id = 2", "20:00:00|15:00:00"},
+  });
+}
+
+// Shifts of eight and of nine hours less their pause, and one that hasn't ended.
+TEST_F(SqlValues, SpansMeanTheSameByEveryRoad) {
+  RunSQL(
+      "CREATE TABLE w (id INTEGER, came DATETIME, went DATETIME, began TIME, ended TIME, pause "
+      "INTEGER, wage MONEY);"
+      "INSERT INTO w VALUES (1, '2026-03-01 08:00', '2026-03-01 16:30', '08:00', '16:30', 30, 20);"
+      "INSERT INTO w VALUES (2, '2026-03-02 08:00', '2026-03-02 17:20', '08:00', '17:20', 20, 20);"
+      "INSERT INTO w VALUES (3, '2026-03-03 08:00', NULL, '08:00', NULL, 30, 20)");
+  const std::string net = "went - came - pause / 1440.0";
+  const struct {
+    std::string query, ids;
+  } kQueries[] = {
+      {"SELECT id FROM w WHERE " + net + " > '08:00'", "2"},
+      {"SELECT id FROM w WHERE '08:00' < " + net, "2"},
+      {"SELECT id FROM w WHERE (" + net + ") * 24 = 8", "1"},
+      {"SELECT id FROM w WHERE " + net + " IN ('08:00', '1')", "1"},
+      {"SELECT id FROM w WHERE ABS(came - went) > '09:00'", "2"},
+      {"SELECT id FROM w WHERE CASE WHEN went > came THEN went - came ELSE 0 END > '09:00'", "2"},
+      {"SELECT id FROM w GROUP BY id HAVING SUM(" + net + ") <= 8 / 24.0 AND COUNT(went) > 0", "1"},
+      {"SELECT id FROM (SELECT id, " + net + " AS net FROM w) d WHERE net > '08:00'", "2"},
+      {"SELECT id FROM (SELECT id, ended - began AS lasted FROM w) d WHERE lasted > '09:00'", "2"},
+      {"SELECT id FROM (SELECT id, MAX(went - came) AS m FROM w GROUP BY id) d WHERE m > '09:00'",
+       "2"},
+      {"SELECT x FROM (SELECT 9 AS x, 0.1 AS s FROM one UNION ALL SELECT id, went - came FROM w) d "
+       "WHERE s > '09:00'",
+       "2"},
+      {"SELECT id FROM w WHERE (SELECT went - came FROM one) > '09:00'", "2"},
+      // Without its end, a shift has no pause either.
+      {"SELECT id FROM w WHERE " + net + " < 0 OR (went - came) * 24 - pause / 60.0 < 0", ""},
+      {"SELECT id FROM (SELECT id, ended - began AS lasted, pause FROM w) d WHERE lasted - pause < "
+       "0 OR ROUND(lasted / 60000) - pause < 0",
+       ""},
+  };
+  for (const auto& [query, ids] : kQueries) EXPECT_EQ(RunSQL(query), ids) << query << Message();
+  Check({
+      {"SELECT id, went - came AS lasted FROM w WHERE lasted > '09:00'", "2|0.388888888888889"},
+      {"SELECT ended - began AS lasted, COUNT(*) FROM w GROUP BY lasted HAVING lasted > '09:00'",
+       "33600000|1"},
+      {"SELECT SUM((went - came) * 24 - pause / 60.0), SUM(((went - came) * 24 - pause / 60.0) * "
+       "wage) FROM w",
+       "17|340"},
+      {"SELECT id FROM (SELECT id, went - came AS lasted FROM w) d WHERE lasted > '40:00'",
+       "error 30051"},
   });
 }
 

@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "expression.h"
 #include "row_source.h"
 
 namespace krv {
@@ -18,12 +19,15 @@ namespace krv {
 class TKRVLocalCursor;
 
 struct TColumnType {
-  AdvancedType Type;
-  size_t Length;  // of text and bytes
+  AdvancedType Type = AdvancedType::None;
+  size_t Length = 0;  // of text and bytes
+  TValueFacts Facts = {};
 };
 // The type of a column whose values have one type in some rows and another in others. Its type is
 // None when none holds the values of both.
 TColumnType CombineTypes(const TColumnType& left, const TColumnType& right);
+// That of a column which has the values of a bound expression or, if that is empty, those of another column.
+TColumnType GetTypeFor(const TKRVExpression& expression, const TKRVColumn& source);
 
 class TRecordLayout {
  public:
@@ -32,7 +36,7 @@ class TRecordLayout {
 
   // All columns are added before the first record is made. `record` is where the address of the
   // current one will stand.
-  void AddColumn(AdvancedType type, size_t length);
+  void AddColumn(const TColumnType& type);
   void Finish(const std::byte* const* record, TKRVRowSource* reader);
 
   const TKRVColumn& Column(size_t column) const { return columns_[column]; }
@@ -64,7 +68,6 @@ class TRecordLayout {
   std::vector<TKRVColumn> columns_;
   std::vector<TKRVColumn> objectColumns_;  // by column: how `objects_` gives them
   TObjects objects_;
-  std::unique_ptr<bool[]> hasAmounts_;  // by column
   size_t size_ = 0;
 };
 

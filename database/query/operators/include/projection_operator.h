@@ -19,9 +19,7 @@ struct TKRVOutputColumn {
   TKRVFieldLink Source;       // of a plain column
   TKRVExpression Expression;  // of a computed one; bound
 
-  // The column's type and declared length, set by DescribeOutput.
-  AdvancedType Type = AdvancedType::None;
-  size_t Length = 0;
+  TColumnType Type = {};  // set by DescribeOutput
 };
 
 void DescribeOutput(TKRVOutputColumn& column);
