@@ -479,6 +479,10 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
         for (; !items.Eof(); items.Next()) ids += items.FieldByName("id").AsString() + " ";
       EXPECT_EQ(ids, "110 115 120 125 ");
     }
+    query.First();
+    items.Last();
+    query.Refresh();
+    EXPECT_EQ(items.FieldByName("id").AsInteger(), 115);
   }
 }
 

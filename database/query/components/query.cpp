@@ -247,7 +247,11 @@ void TKRVQuery::InternalRefresh() {
     context_->processor.RefreshRows();
     return TKRVDataSet::InternalRefresh();
   }
-  Reopen();  // the rows are a copy: the text has to run again
+  // The rows are a copy: the text has to run again. Details stay if the first row is that of before.
+  Reopen([this] {
+    InternalFirst();
+    return true;
+  });
 }
 
 // A copied row has another place after each run, so its bookmark also has the hashes of its values.
