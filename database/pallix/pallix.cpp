@@ -36,7 +36,8 @@ constexpr const char* kUsage =
   DATABASE              is created when there is no such file and the script makes tables
   SCRIPT                a file of SQL statements; without it they come from standard input
   --password-file FILE  the database's password is the first line of this file; without it you are
-                        asked when one is needed
+                        asked when one is needed. A new DATABASE is encrypted with it; one without a
+                        password stays readable: copy its tables into a new one
   --repair              repairs the database first, whether it asks for that or not; it does after a
                         program was killed while it wrote. Nobody else may use it meanwhile. No
                         script is needed then. Where data is lost, Pallix ends with 1
@@ -304,13 +305,18 @@ OpenedFile OpenOrCreate(TKRVDatabase& database, const std::string& file, const s
   }
 }
 
-void Run(const Options& options) {
-  SetDialogs(MakeTerminalDialogs());
-  if (options.script.empty() && isatty(STDIN_FILENO)) {
+std::string ReadScript(const Options& options) {
+  if (!options.script.empty()) return ReadFile(options.script);
+  if (isatty(STDIN_FILENO)) {
+    if (options.repair) return {};
     std::fputs("Type SQL statements. Ctrl-D on a new line runs them.\n", stderr);
   }
-  const std::string script =
-      options.script.empty() ? ReadAll(stdin, "standard input") : ReadFile(options.script);
+  return ReadAll(stdin, "standard input");
+}
+
+void Run(const Options& options) {
+  SetDialogs(MakeTerminalDialogs());
+  const std::string script = ReadScript(options);
 
   TKRVDatabase database;
   database.SetDatabaseName("Pallix");
@@ -320,6 +326,8 @@ void Run(const Options& options) {
     database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
   }
   const auto [isNew, isWhole] = OpenOrCreate(database, options.database, script, options.repair);
+  if (options.passwordFile && database.Settings.Password.Text.empty())
+    std::fputs("The database has no password: everybody can read it.\n", stderr);
   if (!options.repair || HasStatements(script)) RunAndPrint(script, database, isNew);
   if (!isWhole) throw std::runtime_error("The repair could not save all data");
 }

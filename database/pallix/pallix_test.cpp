@@ -51,6 +51,27 @@ class Pallix : public testing::Test {
   Outcome Run(const std::string& arguments, const std::string& script) {
     return Finish(Start(arguments, script));
   }
+  // What Pallix prints when a user types `text` at a terminal.
+  static Outcome Type(const std::string& arguments, const std::string& text) {
+    const int user = posix_openpt(O_RDWR | O_NOCTTY);
+    grantpt(user);
+    unlockpt(user);
+    const std::string terminal = ptsname(user);
+    FILE* const program =
+        popen(("setsid -w " PROGRAM " " + arguments + " < " + terminal + " 2>&1").c_str(), "r");
+    const int line = open(terminal.c_str(), O_RDWR | O_NOCTTY);
+    termios silent;
+    tcgetattr(line, &silent);
+    silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    tcsetattr(line, TCSANOW, &silent);
+    for (std::string_view rest = text; !rest.empty();)
+      rest.remove_prefix(
+          static_cast<size_t>(std::max<ssize_t>(write(user, rest.data(), rest.size()), 0)));
+    Outcome outcome = Finish(program);
+    close(line);
+    close(user);
+    return outcome;
+  }
 
  private:
   std::filesystem::path folder_;
@@ -138,6 +159,11 @@ TEST_F(Pallix, KeepsAPassword) {
   const Outcome refused = Run(file, "SELECT a FROM t");
   EXPECT_EQ(refused.status, 1);
   EXPECT_NE(refused.output.find("30445"), std::string::npos) << refused.output;
+
+  const std::string open = Path("open.krv");
+  Run(open, "CREATE TABLE t (a INTEGER); INSERT INTO t (a) VALUES (7);");
+  EXPECT_EQ(Run(password + open, "SELECT a FROM t").output,
+            "The database has no password: everybody can read it.\na\n7\n");
 }
 
 TEST_F(Pallix, WorksOnAFileBesideOthers) {
@@ -209,32 +235,18 @@ TEST_F(Pallix, FailsWhenARepairLosesATable) {
 TEST_F(Pallix, RunsNothingOfALineThatATerminalHasCut) {
   const std::string file = Path("a.krv");
   Run(file, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
-  const auto type = [&](const std::string& text) {
-    const int user = posix_openpt(O_RDWR | O_NOCTTY);
-    grantpt(user);
-    unlockpt(user);
-    const std::string terminal = ptsname(user);
-    FILE* const program =
-        popen(("setsid -w " PROGRAM " " + file + " < " + terminal + " 2>&1").c_str(), "r");
-    const int line = open(terminal.c_str(), O_RDWR | O_NOCTTY);
-    termios silent;
-    tcgetattr(line, &silent);
-    silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
-    tcsetattr(line, TCSANOW, &silent);
-    for (std::string_view rest = text; !rest.empty();)
-      rest.remove_prefix(
-          static_cast<size_t>(std::max<ssize_t>(write(user, rest.data(), rest.size()), 0)));
-    Outcome outcome = Finish(program);
-    close(line);
-    close(user);
-    return outcome;
-  };
   std::string condition = "a <> 7";
   while (condition.size() < 11000) condition += " AND a > 0";
-  const Outcome cut = type("DELETE FROM t WHERE a > 0 AND\n" + condition + "\n\4");
+  const Outcome cut = Type(file, "DELETE FROM t WHERE a > 0 AND\n" + condition + "\n\4");
   EXPECT_EQ(cut.status, 1);
   EXPECT_NE(cut.output.find("Line 2 is too long"), std::string::npos) << cut.output;
-  EXPECT_NE(type("SELECT a\nFROM t\n\4").output.find("a\n7\n"), std::string::npos);
+  EXPECT_NE(Type(file, "SELECT a\nFROM t\n\4").output.find("a\n7\n"), std::string::npos);
+}
+
+TEST_F(Pallix, RepairsAtATerminalWithoutAskingForAScript) {
+  const std::string file = Path("a.krv");
+  Run(file, "CREATE TABLE t (a INTEGER)");
+  EXPECT_EQ(Type("--repair " + file, "").output, "The database is repaired.\n");
 }
 
 TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
@@ -243,6 +255,10 @@ TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
     EXPECT_EQ(run.status, 1);
     EXPECT_NE(run.output.find("list.txt' is not a database"), std::string::npos) << run.output;
   }
+  const Outcome zeros = Run(Write("zeros", std::string(5000, '\0')), "SELECT * FROM t");
+  EXPECT_NE(zeros.output.find("Found signature: '................', expected: '"),
+            std::string::npos)
+      << zeros.output;
 }
 
 }  // namespace
