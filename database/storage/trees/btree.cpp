@@ -40,7 +40,9 @@ void TKRVKeyPath::FailInvalid() {
 }
 
 void TKRVBTreePage::FailCorrupt() {
-  throw EKRVException(errors::IndexPageDamaged, "Invalid index page. Possibly data is corrupted");
+  throw EKRVException(errors::IndexPageDamaged,
+                      "Invalid index page. Possibly data is corrupted. A repair of the database "
+                      "saves what is there");
 }
 
 void TKRVBTree::Create(TKRVSessionID session) {

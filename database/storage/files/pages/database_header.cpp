@@ -50,11 +50,14 @@ namespace {
 }  // namespace
 
 DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
-  const std::string found(reinterpret_cast<const char*>(bytes.data()), kSignature.size());
-  if (found != kSignature)
+  std::string found(reinterpret_cast<const char*>(bytes.data()), kSignature.size());
+  if (found != kSignature) {
+    std::ranges::replace_if(
+        found, [](char byte) { return byte < ' ' || byte > '~'; }, '.');
     throw EKRVException::CreateFmt(errors::SignatureMissing,
                                    "Invalid file format. Found signature: '%s', expected: '%s'",
                                    found, kSignature);
+  }
   const DatabaseHeader header{
       .version = Load<double>(bytes, 18),
       .pageSize = Load<uint16_t>(bytes, 26),
