@@ -320,7 +320,11 @@ void SharedFile::SetSize(int64_t size) const {
   const int64_t old = GetSize();
   if (size > old) {
     if (Retry([&] { return fallocate(handle_, 0, old, size - old); }) == 0) return;
-    if (errno != EOPNOTSUPP) Fail(errno, "resize");
+    if (const int error = errno; error != EOPNOTSUPP) {
+      // On a full disk, some file systems have given the file all that was free.
+      Retry([&] { return ftruncate(handle_, old); });
+      Fail(error, "resize");
+    }
   }
   if (size != old && Retry([&] { return ftruncate(handle_, size); }) != 0) Fail(errno, "resize");
 }

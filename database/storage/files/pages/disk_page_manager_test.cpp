@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "little_endian.h"
+#include "native_errors.h"
 #include "retry.h"
 #include "test_files.h"
 
@@ -202,6 +203,36 @@ TEST(DiskPageManager, AFileGrowsOnlyWhenNoneOfItsPagesIsFree) {
     }
     EXPECT_LE(manager->GetPageCount(), before) << isMultiUser;
   }
+}
+
+// A file of this size would otherwise grow by a tenth.
+TEST(DiskPageManager, AFileTakesTheRoomOfANearlyFullDisk) {
+  constexpr int kPageSize = 256, kFree = 1000;
+  const TestFile file;
+  const Manager manager = Create(file, {}, 8, kPageSize);
+  int32_t last = 0;
+  for (int i = 0; i < 20000; ++i) last = AddPage(*manager, 'a');
+  manager->ApplyChanges(kOnlySession);
+  manager->TruncateFreeTail();
+  std::vector<int32_t> stored;
+  {
+    const FileSizeLimit limit(ContentOf(file).size() + kFree * kPageSize);
+    const auto store = [&] {
+      const int32_t page = AddPage(*manager, 'b');
+      manager->ApplyChanges(kOnlySession);
+      stored.push_back(page);
+    };
+    EXPECT_EQ(ErrorOf([&] {
+                for (;;) store();
+              }),
+              errors::DatabaseFileNotTruncated);
+    manager->CancelChanges(kOnlySession);
+    EXPECT_GT(stored.size(), size_t{kFree} * 3 / 4);
+    manager->RemovePage(kOnlySession, last);
+    manager->ApplyChanges(kOnlySession);
+    store();
+  }
+  for (const int32_t page : stored) EXPECT_EQ(ContentOf(*manager, page), 'b') << page;
 }
 
 TEST(DiskPageManager, FreesAndReusesPages) {

@@ -155,6 +155,19 @@ int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {
   return header_.pageCount == 0 ? 6 : std::max(header_.pageCount / int64_t{10}, pagesPerExtent_);
 }
 
+// On a nearly full disk, the file grows by less. The last bit of room stays for the journal of commits that need no new
+// page.
+void TKRVDatabaseFreeSpaceManager::Grow() {
+  constexpr int64_t kFewest = 64;
+  for (int64_t pages = GrowCount();; pages /= 2) {
+    try {
+      return end_.Extend(pages);
+    } catch (const EKRVDiskFull&) {
+      if (pages < 2 * kFewest) throw;
+    }
+  }
+}
+
 // Searches from the front, so that the end becomes free in the long run and can be cut off.
 int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
   if (header_.lastUsedPage < 0) return -1;
@@ -213,7 +226,7 @@ int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
   const int64_t old = header_.lastUsedPage;
   int64_t page = old + 1;
   while (IsFreeSpacePage(static_cast<int32_t>(page))) ++page;
-  while (header_.pageCount <= page) end_.Extend(GrowCount());
+  while (header_.pageCount <= page) Grow();
 
   // The maps that the new page is the first to need.
   const auto countUpTo = [](int64_t last, int64_t each) { return last < 0 ? 0 : last / each + 1; };

@@ -78,6 +78,7 @@ class TKRVDatabaseFreeSpaceManager {
   bool IsInFile(int64_t map) const;
 
   int64_t GrowCount() const;
+  void Grow();
   int64_t FindFreePage();
   bool IsKnownFull(int64_t extentMap) const;
   int64_t SearchExtentMap(int64_t index);
