@@ -24,14 +24,7 @@ bool IsNumber(const Ptr* operand) { return IsBaseNumericType(TypeOf(**operand));
 // The number that a text constant is; null for all else.
 TKRVVariant ReadNumber(TKRVExprNode& node) {
   const TKRVExprNodeConst* const constant = node.AsConst();
-  if (!constant || !constant->Value.IsString()) return {};
-  TKRVVariant number;
-  for (const BaseType type : {BaseType::LargeInt, BaseType::Float}) {
-    number = constant->Value;
-    number.SetDataType(type);
-    if (!number.IsNull()) break;
-  }
-  return number;
+  return constant ? NumberFromText(constant->Value) : TKRVVariant();
 }
 
 bool IsText(Ptr* operand) { return !ReadNumber(**operand).IsNull(); }

@@ -478,6 +478,17 @@ long double ShownNumber(const TKRVVariant& value, T number) {
 
 }  // namespace
 
+TKRVVariant NumberFromText(const TKRVVariant& text) {
+  TKRVVariant number;
+  if (!text.IsString()) return number;
+  for (const BaseType type : {BaseType::LargeInt, BaseType::Float}) {
+    number = text;
+    number.SetDataType(type);
+    if (!number.IsNull()) break;
+  }
+  return number;
+}
+
 double WidenDecimal(float number) {
   // Mostly a few decimals are enough.
   constexpr double kPowers[] = {1, 10, 100, 1000, 10000};

@@ -33,6 +33,15 @@ TBounds FindTextsWith(const TKRVVariant& beginning, BaseType type, bool ignoreCa
   return bounds;
 }
 
+// Spells a text that is a number as a column of this type shows it: 12.50 as 12.5. Other values stay.
+TKRVVariant SpellNumber(const TKRVVariant& value, BaseType type) {
+  TKRVVariant number = NumberFromText(value);
+  if (number.IsNull()) return value;
+  if (type == BaseType::Currency) number.ConvertToType(type);
+  number.ConvertToType(BaseType::String);
+  return number;
+}
+
 }  // namespace
 
 void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKRVVariant& value) {
@@ -40,6 +49,7 @@ void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKR
   if (!shown) throw FieldNotFound(errors::FieldUnknown, name);
   tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
   Test& test = tests_.back();
+  if (IsBaseNumericType(shown->Type)) test.value = SpellNumber(value, shown->Type);
   if (!MayGoOn(test) || !IsBaseStringType(shown->Type)) return;
   auto [first, behind] = FindTextsWith(value, shown->Type, options_.CaseInsensitive);
   test.first = std::move(first);

@@ -262,6 +262,9 @@ class TKRVVariant {
 // characters, `wide`. Throws TextNotUtf8.
 TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide);
 
+// The number that a text means, a LARGEINT or a FLOAT. Null for all else.
+TKRVVariant NumberFromText(const TKRVVariant& text);
+
 // Throws CharacterUnknown when a field of that type, or any value of it if no field is named, can't
 // hold a character of the text or large object, such as one behind a zero.
 void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_view field = "");
