@@ -64,6 +64,26 @@ Pace PaceOf(TKRVExprNode& node) {
   return slowest;
 }
 
+bool ReadsColumn(TKRVExprNode& node) {
+  return node.AsField() ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
+}
+
+// Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row.
+void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
+  TKRVExprNode* first = &condition;
+  while (!first->Children.empty()) first = first->Children[0].get();
+  const TKRVExprNodeConst* const text = first->AsConst();
+  if (!text || !text->HasDoubleQuotes || text->Value.IsNull() || ReadsColumn(condition)) return;
+  const std::string name = text->Value.GetAsString();
+  TKRVColumn column;
+  if (std::ranges::any_of(
+          scope, [&](TKRVRowSource* rows) { return rows->FindColumn("", name, column); })) {
+    throw EKRVException::CreateFmt(errors::ConditionExpected,
+                                   "Double quotes make a text: write [%s] for the column", name);
+  }
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeCondition::GetValue() {
@@ -78,14 +98,19 @@ const TKRVVariant& TKRVExprNodeCondition::GetValue() {
 
 void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
+  RefuseTextForColumn(*this, scope);
   if (ComparesValues()) {
+    const auto date = std::ranges::find_if(Children, [](const Ptr& child) {
+      const BaseType type = TypeOf(*child);
+      return type == BaseType::Date || type == BaseType::DateTime;
+    });
+    if (date != Children.end()) {
+      for (const Ptr& other : Children) RefuseDateWithoutQuotes(*other, TypeOf(**date));
+    }
     std::vector<Ptr*> operands;
     for (Ptr& child : Children) operands.push_back(&child);
     MatchOperands(operands);
   }
-  if (Children.empty() || !Children[0]->AsField()) return;
-  const BaseType type = Children[0]->AsField()->GetColumn()->Type;
-  for (const Ptr& other : std::span(Children).subspan(1)) RefuseDateWithoutQuotes(*other, type);
 }
 
 bool TKRVExprNodeCondition::ComparesValues() const {

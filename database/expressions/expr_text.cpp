@@ -21,6 +21,23 @@ View Trimmed(View text, bool atStart, bool atEnd) {
   return text;
 }
 
+// Throws for a sum like issued + '14', which would be 2026-05-1514. Beside other texts, joining is meant.
+void RefuseDateWithJoinedNumber(std::span<const TKRVExprNode::Ptr> parts) {
+  bool hasDate = false, hasNumber = false;
+  for (const TKRVExprNode::Ptr& part : parts) {
+    const BaseType type = TypeOf(*part);
+    const TKRVExprNodeConst* const constant = part->AsConst();
+    const bool isNumber = constant && !NumberFromText(constant->Value).IsNull();
+    if (!isNumber && !IsBaseNumericType(type) && !IsBaseDateTimeType(type)) return;
+    hasDate |= IsBaseDateTimeType(type);
+    hasNumber |= isNumber;
+  }
+  if (!hasDate || !hasNumber) return;
+  throw EKRVException(errors::AdditionImpossible,
+                      "A '+' beside a text joins texts, and cannot reckon a date. Write numbers "
+                      "without quotes, CAST(text AS INTEGER), or || to join");
+}
+
 }  // namespace
 
 const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room) {
@@ -40,6 +57,7 @@ void TKRVExprNodeStringFunction::Bind(const TKRVScope& scope) {
   isConstant_ =
       std::ranges::all_of(Children, [](const Ptr& child) { return krv::IsConstant(*child); });
   isKnown_ = false;
+  if (HasPlus) RefuseDateWithJoinedNumber(Children);
 }
 
 const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {

@@ -219,15 +219,17 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
     }
     options.PartialCompare = StripPartialMarker(right);
   }
-  // "name = NULL" is a common mistake, and taken as "name IS NULL".
+  // "name = NULL" is a common mistake, and taken as "name IS NULL". A parameter without a value says so only beside a
+  // column: "TRIM(name) = :name" finds nothing then.
   const bool isEquality = op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual;
   if (isEquality && !options.PartialCompare) {
-    for (auto [field, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {
+    for (auto [tested, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {
       const TKRVExprNodeConst* constant = AsConstant(*other);
-      if ((*field)->AsField() && constant && constant->Value.IsNull()) {
+      if (constant && constant->Value.IsNull() &&
+          ((*tested)->AsField() || constant->IsWrittenNull)) {
         return std::make_unique<TKRVExprNodeBoolean>(
             op == TKRVExprOperator::Equal ? TKRVExprOperator::IsNull : TKRVExprOperator::IsNotNull,
-            std::move(*field));
+            std::move(*tested));
       }
     }
   }

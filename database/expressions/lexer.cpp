@@ -130,6 +130,7 @@ class TTokenizer {
     switch (*next_) {
       case '\'':
       case '"':
+        token_.HasDoubleQuotes = *next_ == '"';
         ReadQuoted(tktQuotedString, *next_);
         break;
       case '[':

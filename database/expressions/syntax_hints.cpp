@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "code_page.h"
+#include "integer_field.h"
 #include "krv_exception.h"
 #include "lexer.h"
 #include "native_errors.h"
@@ -202,19 +203,26 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
 }
 
 void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
-  const bool isDate = beside == BaseType::Date || beside == BaseType::DateTime;
-  if (!isDate || value.Operator != TKRVExprOperator::Sum || value.Children.size() != 3) return;
-  int64_t parts[3] = {};
-  for (size_t i = 0; i < 3; ++i) {
-    const TKRVExprNodeConst* const part = value.Children[i]->AsConst();
-    if (!part || part->Value.DataType() != BaseType::Integer || part->Value.IsNull()) return;
-    parts[i] = part->Value.GetAsLargeInt();
+  if (beside != BaseType::Date && beside != BaseType::DateTime) return;
+  const auto wholeNumber = [](TKRVExprNode& node) -> int64_t {
+    const TKRVExprNodeConst* const constant = node.AsConst();
+    const bool isWhole = constant && IsIntegerType(constant->Value.DataType());
+    return isWhole && !constant->Value.IsNull() ? constant->Value.GetAsLargeInt() : 0;
+  };
+  const int64_t digits = wholeNumber(value);
+  int64_t year = digits / 10000, month = digits / 100 % 100, day = digits % 100;
+  if (value.Operator == TKRVExprOperator::Sum && value.Children.size() == 3) {
+    year = wholeNumber(*value.Children[0]);
+    month = -wholeNumber(*value.Children[1]);
+    day = -wholeNumber(*value.Children[2]);
   }
-  const auto day = DayFromCalendar(
-      {static_cast<int>(parts[0]), static_cast<int>(-parts[1]), static_cast<int>(-parts[2])});
-  if (!day || parts[0] < 1000) return;
-  throw EKRVException::CreateFmt(errors::ConversionFailedForValue,
-                                 "A date needs quotes: write '%s'", DateToText(*day));
+  if (!IsBetween(int64_t{1000}, year, int64_t{9999})) return;
+  const auto date =
+      DayFromCalendar({static_cast<int>(year), static_cast<int>(month), static_cast<int>(day)});
+  if (!date) return;
+  throw EKRVException::CreateFmt(
+      digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
+      "A date needs quotes: write '%s'", DateToText(*date));
 }
 
 std::string GetTypeHint(const TKRVLexer& lexer, bool isCast) {

@@ -20,7 +20,7 @@ bool IsNonNumericConstant(const TKRVExprNode& node) {
   return constant && !constant->Value.IsNumeric();
 }
 
-TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
+std::unique_ptr<TKRVExprNodeConst> MakeConstant(TKRVVariant value) {
   return std::make_unique<TKRVExprNodeConst>(std::move(value));
 }
 
@@ -282,8 +282,11 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral(bool isNegative) {
       value = given;
     }
   }
+  auto constant = MakeConstant(std::move(value));
+  constant->IsWrittenNull = Is(tktQuotedString) && constant->Value.IsNull();
+  constant->HasDoubleQuotes = Token.HasDoubleQuotes;
   NextToken();
-  return MakeConstant(std::move(value));
+  return constant;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseBooleanLiteral() {
@@ -301,7 +304,9 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseBooleanLiteral() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseNull() {
   if (!Accept(Keyword::Null)) return nullptr;
-  return MakeConstant(TKRVVariant(BaseType::Integer));
+  auto constant = MakeConstant(TKRVVariant(BaseType::Integer));
+  constant->IsWrittenNull = true;
+  return constant;
 }
 
 // A reserved word can only name a table here: its column needs brackets.

@@ -116,6 +116,8 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   TKRVVariant Value;
   bool IsTaken =
       false;  // a negative number that was written as subtraction: x - 1 is the sum of x and -1
+  bool IsWrittenNull = false;    // NULL or an empty text in the statement, and no parameter
+  bool HasDoubleQuotes = false;  // a text that may be meant as a column
 
   const TKRVVariant& GetValue() override { return Value; }
   AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }
@@ -128,6 +130,7 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   Ptr CopyWith(std::vector<Ptr>) const override {
     auto copy = std::make_unique<TKRVExprNodeConst>(Value);
     copy->IsTaken = IsTaken;
+    copy->HasDoubleQuotes = HasDoubleQuotes;
     return copy;
   }
 };

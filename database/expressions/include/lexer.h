@@ -36,6 +36,7 @@ struct TToken {
   Keyword ReservedWord = Keyword::None;
   int32_t LineNum = 1;  // of the first character, counted from 1
   int32_t ColumnNum = 1;
+  bool HasDoubleQuotes = false;  // a tktQuotedString
   // The token's text without quotes, brackets or the colon of a parameter.
   std::string_view Text;
   // The value of a tktParameter, or of a tktQuotedString with a character that code page 1252

@@ -547,6 +547,66 @@ TEST_F(SqlValues, TruthValuesCanStandInFront) {
   EXPECT_EQ(RunSQL("SELECT id FROM t WHERE :paid IS NULL OR paid = :paid"), "1; 0");
 }
 
+// No DELETE or UPDATE changes records that nobody named.
+TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
+  AddParameter("days").SetAsString("14");
+  AddParameter("today").SetAsString("2025-02-15");
+  Check({
+      {"CREATE TABLE o (id INTEGER, status VARCHAR(9), entered DATE, moment DATETIME, began TIME, "
+       "code INTEGER);"
+       "INSERT INTO o VALUES (1, 'open', '2025-01-31', '2025-01-31 10:00', '05:00', 20250131);"
+       "INSERT INTO o VALUES (2, 'status', '2025-02-01', '2025-02-01 10:00', '06:00', 20250201);"
+       "CREATE TABLE other (name VARCHAR(9), sent DATE); INSERT INTO other VALUES ('status', NULL)",
+       "3 rows"},
+      // A text in double quotes instead of a column.
+      {"DELETE FROM o WHERE \"status\" <> 'open'", "error 30066"},
+      {"UPDATE o SET id = 3 WHERE \"Status\" IS NOT NULL", "error 30066"},
+      {"SELECT id FROM o WHERE id = 1 OR NOT (UPPER(\"status\") = 'OPEN')", "error 30066"},
+      {"DELETE FROM o WHERE \"id\" NOT IN (SELECT id FROM o WHERE id = 1)", "error 30066"},
+      {"SELECT o.id FROM o, other WHERE \"name\" <> 'open'", "error 30066"},
+      {"SELECT id FROM o WHERE \"status\" = status", "2"},
+      {"SELECT id FROM o WHERE status = \"status\" AND \"open\" <> \"all\"", "2"},
+      {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
+      // A number instead of a date.
+      {"DELETE FROM o WHERE entered < 20250201", "error 30610"},
+      {"DELETE FROM o WHERE 20250201 > moment", "error 30610"},
+      {"SELECT id FROM o WHERE entered + 1 NOT BETWEEN 20250101 AND 20250131", "error 30610"},
+      {"SELECT id FROM o WHERE entered IN (20250201)", "error 30610"},
+      {"SELECT id FROM o WHERE 2025-02-01 <> entered", "error 30051"},
+      {"SELECT id FROM o WHERE code < 20250201 OR began > 20250201", "1; 2"},
+      {"SELECT id FROM o WHERE CAST(TOSTRING(entered, 'YYYYMMDD') AS INTEGER) = 20250201", "2"},
+      {"SELECT id FROM o WHERE entered < 739283 AND moment > 20250231", ""},
+      // A text instead of a number of days.
+      {"SELECT id FROM o WHERE entered + :days < :today", "error 30124"},
+      {"SELECT id FROM o WHERE :days + entered + 1 < :today", "error 30124"},
+      {"SELECT id FROM o WHERE entered + CAST(:days AS INTEGER) < :today", "1"},
+      {"SELECT entered || '14', entered + ' ' + :days, entered + status FROM o WHERE id = 1",
+       "2025-01-3114|2025-01-31 14|2025-01-31open"},
+  });
+  EXPECT_EQ(RunSQL("DELETE FROM o WHERE \"status\" <> 'open'"), "error 30066");
+  EXPECT_NE(Message().find("write [status] for the column"), std::string::npos) << Message();
+}
+
+TEST_F(SqlValues, AWrittenEmptyTextIsNullBehindEveryExpression) {
+  AddParameter("empty").Clear(BaseType::String);
+  AddParameter("none").Clear(BaseType::DateTime);
+  Check({
+      {"CREATE TABLE k (id INTEGER, words VARCHAR(9)); INSERT INTO k VALUES (1, 'a');"
+       "INSERT INTO k VALUES (2, '  '); INSERT INTO k VALUES (3, NULL);"
+       "SELECT id FROM k WHERE TRIM(words) = ''",
+       "2; 3"},
+      {"SELECT id FROM k WHERE '' <> TRIM(words)", "1"},
+      {"SELECT id FROM k WHERE id * LENGTH(words) = NULL OR NULL <> UPPER(words)", "1; 2"},
+      {"SELECT id FROM k WHERE :empty = '' OR words = :empty", "1; 2; 3"},
+      {"SELECT id FROM k WHERE 'a' = '' OR words = 'a'", "1"},
+      {"SELECT id FROM k WHERE words = :empty", "3"},
+      {"DELETE FROM k WHERE TRIM(words) = :empty OR TRIM(words) <> :empty OR :empty = :empty",
+       "0 rows"},
+      {"DELETE FROM k WHERE CAST(NULL AS DATE) = :none OR :empty <> 'a' OR 'a' <> :empty",
+       "0 rows"},
+  });
+}
+
 TEST_F(SqlValues, TruthValuesCountInSums) {
   Check({
       {"CREATE TABLE s (id INTEGER, tv BOOLEAN, radio BOOLEAN, web BOOLEAN, fee MONEY);"
