@@ -82,7 +82,7 @@ bool IsExact(const Ptr* operand) {
 void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
   const auto isComparable = [](Ptr* operand) { return IsNumber(operand) && !IsList(**operand); };
   const auto isFromSpan = [](Ptr* operand) {
-    return IsFraction(*operand) && (*operand)->GetFacts().IsFromDate;
+    return IsFraction(*operand) && (*operand)->GetFacts().IsFromSpan;
   };
   if (std::ranges::none_of(operands, isFromSpan) || !std::ranges::all_of(operands, isComparable) ||
       std::ranges::all_of(operands, IsExact))

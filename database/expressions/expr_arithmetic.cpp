@@ -198,6 +198,7 @@ TValueFacts TKRVExprNodeArithmetic::GetFacts() const {
     case Sum:
       if (const BaseType first = TypeOf(*Children[0]); IsBaseDateTimeType(first)) ends = first;
       if (IsBaseNumericType(TypeOf(*this))) facts.EndsOfSpan = ends;
+      facts.IsFromSpan |= facts.EndsOfSpan != BaseType::None;
       break;
     case Abs:
     case Negate:

@@ -24,6 +24,7 @@ struct TValueFacts {
   bool IsJoinedByPlus = false;  // a text that a "+" has joined
   bool IsAmount = false;        // MONEY, or a number computed from it (TKRVVariant::IsAmount)
   bool IsFromDate = false;      // a date or a time, or computed from one
+  bool IsFromSpan = false;      // a span, or computed from one
   // For a span, a number like went - came: the type of the two dates or times. A span is in milliseconds between two
   // TIMEs, and otherwise in days. None for all other values.
   BaseType EndsOfSpan = BaseType::None;
@@ -36,6 +37,7 @@ struct TValueFacts {
     IsJoinedByPlus |= other.IsJoinedByPlus;
     IsAmount |= other.IsAmount;
     IsFromDate |= other.IsFromDate;
+    IsFromSpan |= other.IsFromSpan;
     if (EndsOfSpan == BaseType::None) EndsOfSpan = other.EndsOfSpan;
   }
 };
