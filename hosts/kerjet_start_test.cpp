@@ -63,6 +63,27 @@ TEST_F(FontEngine, RasterValuesHaveNamesAndRanges) {
   set("gamma", 2);
 }
 
+// Otherwise a host with a font menu that keeps to a limit would purge before each frame.
+TEST_F(FontEngine, APurgeThatKeepsHandlersClosesAllButTheLastFontFiles) {
+  const std::string names[] = {
+      "DejaVuSans-Bold",  "DejaVuSans-Oblique", "DejaVuSans-BoldOblique", "DejaVuSansMono-Bold",
+      "DejaVuSerif-Bold", "DejaVuSerif-Italic", "DejaVuSansMono-Oblique", "DejaVuSansMono",
+      "DejaVuSerif",      "DejaVuSans"};
+  for (const std::string& name : names) Install(Path(kDejaVuFolder) / (name + ".ttf"));
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  const size_t before = memory.liveBytes;
+  for (const std::string& name : names) {
+    ASSERT_TRUE(Find(name)) << name;
+    ValueOf<std::array<KJFixed, 4>>(Find(name), "fontbbox");
+  }
+  const size_t used = memory.liveBytes - before;
+  KJBeginModalPurge();
+  while (KJPurgeNextBlock(true)) {
+  }
+  KJEndModalPurge();
+  EXPECT_LT(memory.liveBytes - before, used / 2);
+}
+
 TEST_F(FontEngine, ComputedValuesGoWithAPurgeAndDefinedOnesStay) {
   Install("type1.pfb");
   ASSERT_TRUE(Start() && AddFolder(Fonts()));

@@ -69,8 +69,7 @@ Ref<FontData> OpenFontData(const FontRecord& record) {
   }
   files.push_back({record.outlinePath, record.streamNumber, record.fileTime, record.fileLength,
                    record.fileNode, data});
-  const auto recent = files.end() - std::min(files.size(), kRecentFiles);
-  files.erase(std::remove_if(files.begin(), recent, std::mem_fn(&OpenFile::IsIdle)), recent);
+  ReleaseIdleFontFiles(Keeping::Recent);
   return data;
 }
 
@@ -91,8 +90,12 @@ void ReleaseFontFile(const FontRecord& record) noexcept {
   }
 }
 
-void ReleaseIdleFontFiles() noexcept {
-  if (auto* files = openFiles.IfMade()) std::erase_if(*files, std::mem_fn(&OpenFile::IsIdle));
+void ReleaseIdleFontFiles(Keeping keeping) noexcept {
+  auto* files = openFiles.IfMade();
+  if (!files) return;
+  const size_t kept = keeping == Keeping::Recent ? std::min(files->size(), kRecentFiles) : 0;
+  const auto end = files->end() - static_cast<ptrdiff_t>(kept);
+  files->erase(std::remove_if(files->begin(), end, std::mem_fn(&OpenFile::IsIdle)), end);
 }
 
 void AttachMetricsFile(FontRecord& font, const FontRecord& metrics) {

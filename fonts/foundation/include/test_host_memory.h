@@ -1,6 +1,8 @@
 // For tests: a host that counts its blocks and can refuse them.
 #pragma once
 
+#include <malloc.h>
+
 #include <cstdlib>
 
 #include "kerjet.h"
@@ -9,6 +11,7 @@ namespace kerjet {
 
 struct TestHostMemory {
   long liveBlocks = 0;
+  size_t liveBytes = 0;
   long grantsLeft = -1;             // negative: no end
   void (*beforeGrant)() = nullptr;  // what the host does first at each request, such as a purge
 
@@ -19,10 +22,14 @@ struct TestHostMemory {
               if (host.grantsLeft > 0) --host.grantsLeft;
               if (host.beforeGrant) host.beforeGrant();
               ++host.liveBlocks;
-              return std::malloc(size);
+              void* const block = std::malloc(size);
+              host.liveBytes += malloc_usable_size(block);
+              return block;
             },
             [](void* block, void* self) {
-              --static_cast<TestHostMemory*>(self)->liveBlocks;
+              auto& host = *static_cast<TestHostMemory*>(self);
+              --host.liveBlocks;
+              host.liveBytes -= malloc_usable_size(block);
               std::free(block);
             },
             this};

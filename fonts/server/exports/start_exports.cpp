@@ -134,13 +134,14 @@ const char* KJMakeStringAtom(const char* text) {
 void KJBeginModalPurge(void) { BeginPurgeScan(); }
 
 uint8_t KJPurgeNextBlock(KJBool keepHandlers) {
-  if (Guarded(PurgeNextCacheBlock)) return true;
-  // Shared buffers and tables aren't idle while an operation waits for memory: it may be using
+  const bool isPurged = Guarded(PurgeNextCacheBlock);
+  // Shared buffers, tables and files aren't idle while an operation waits for memory: it may be using
   // them.
-  if (IsHostAllocating()) return false;
-  NotifyObservers([](EngineObserver& observer) { observer.ReleaseIdleMemory(); });
-  if (!keepHandlers) ReleaseIdleFontFiles();
-  return false;
+  if (IsHostAllocating()) return isPurged;
+  if (!isPurged) NotifyObservers([](EngineObserver& observer) { observer.ReleaseIdleMemory(); });
+  // A file that only the purged block held is the larger part of its memory.
+  ReleaseIdleFontFiles(isPurged || keepHandlers ? Keeping::Recent : Keeping::Nothing);
+  return isPurged;
 }
 
 void KJEndModalPurge(void) { EndPurgeScan(); }
