@@ -105,7 +105,9 @@ typedef struct ZEVProcName {
 
 /* ==== "ZEV": registering, and the state of the binder ==== */
 
-/* 1, or 0 when the three names are taken: a registration never replaces another. */
+/* 1, or 0 when the three names are taken: a registration never replaces another, and the error callback
+ * hears only "Unknown Hovan Error". So plug-ins that offer the same methods register them under an
+ * interface name of their own each. Callers find those of an object by GetMethod, from its container. */
 typedef int32_t ZEVRegisterProcAddress(const char* interfaceName, const char* method,
                                        const char* proc, ZEVProc address);
 /* Hands a text to the host's error callback; this is that callback itself. */

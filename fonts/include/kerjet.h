@@ -182,8 +182,9 @@ typedef struct KJInitConfig {
 } KJInitConfig;
 
 /*
- * Starts nest, each ended by one KJTerminate; only the first one's arguments count. Every start
- * reads the raster settings in section "DAZ" of the file "DAZ.INI" in the current folder.
+ * Starts nest, each ended by one KJTerminate; only the first one's arguments count. So its `memory`
+ * procs, and their client data, must outlast the last KJTerminate, whoever calls that. Every start reads
+ * the raster settings in section "DAZ" of the file "DAZ.INI" in the current folder.
  *
  * The last KJTerminate gives all memory back. While the engine is down, calls with its old handles
  * do nothing, and playing a display list with text fails. After the next start they must not be used.
@@ -206,10 +207,10 @@ KJ_EXPORT KJStatus KJRasterDevGetVal(const char* name, int32_t* value);
 KJ_EXPORT const char* KJMakeStringAtom(const char* text);
 
 /* Freeing memory: begin, call KJPurgeNextBlock until it answers 0 or enough is free, end. The least
- * useful block goes first; what is locked stays. The answer 0 also frees shared tables and, unless
- * `keepHandlers`, the font file that is kept open. Nothing else frees glyph caches, which grow with
- * every font and size: a host that runs for long must purge now and then. It may do so at any time,
- * also when the engine asks it for memory. */
+ * useful block goes first, and takes a font file that nothing else uses along; what is locked stays. The
+ * answer 0 also frees shared tables and, unless `keepHandlers`, the last few font files. Nothing else
+ * frees glyph caches, which grow with every font and size: a host that runs for long must purge now and
+ * then. It may do so at any time, also when the engine asks it for memory. */
 KJ_EXPORT void KJBeginModalPurge(void);
 KJ_EXPORT uint8_t KJPurgeNextBlock(KJBool keepHandlers);
 KJ_EXPORT void KJEndModalPurge(void);
