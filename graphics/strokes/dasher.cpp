@@ -31,9 +31,7 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
 // A dash shorter than half a pixel takes what it lacks from its gap, and a pair shorter than a
 // pixel joins the next dash.
 void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double pixel) {
-  // What trimming leaves of a dash of one pixel: enough for a direction. Trimmed dashes lie as much farther on, or those
-  // of lines that begin in the middle of a pixel would end on the borders of others.
-  const double speck = pixel / 64;
+  const double speck = pixel / 64;  // what trimming leaves of a dash of one pixel
   pattern_.clear();
   double carried = 0;
   for (size_t i = 0; i + 1 < dashes.size(); i += 2) {
@@ -67,7 +65,8 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
   double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
   if (!std::isfinite(rest)) rest = 0;
   phase_ = phase < 0 && rest > 0 ? period_ - rest : rest;
-  if (trims_) phase_ -= pixel / 2 + speck;
+  // A little less than half a pixel: lines often begin in the middle of one, and then no dash ends on a border.
+  if (trims_) phase_ -= pixel * 7 / 16;
   start_ = PlaceAt(phase_);
 }
 

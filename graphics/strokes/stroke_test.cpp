@@ -653,7 +653,7 @@ TEST(Dash, SquareCapsCloseOnlyTheGapsBetween) {
   }
 }
 
-// The first dash begins with the line, whose end may touch one more pixel.
+// The first dash begins with the line, whose end may touch one more pixel unless it lies in the middle of one.
 TEST(Dash, HardEdgedDashesAndGapsHaveTheirPixels) {
   for (const float scale : {1.0f, 203 / 72.0f, 8.0f}) {
     for (const float width : {0.0f, 1.0f, 3.0f}) {
@@ -661,6 +661,7 @@ TEST(Dash, HardEdgedDashesAndGapsHaveTheirPixels) {
         for (const float from : {8.0f, 8.3f, 8.5f}) {
           for (const bool isUpright : {false, true}) {
             for (const bool runsBack : {false, true}) {
+              const bool isCentered = from == 8.5f;
               StrokeParams stroke;
               stroke.SetLineWidth(width / scale);
               stroke.SetLineDash(
@@ -671,13 +672,16 @@ TEST(Dash, HardEdgedDashesAndGapsHaveTheirPixels) {
               const std::vector<uint8_t> pixels =
                   PixelsOfStroke(stroke, Lines({a, b}, {scale, 0, 0, scale, 0, 0}), false);
               std::string row;
-              for (size_t i = 13; i < 48; ++i)
-                row += pixels[isUpright ? 60 * i + 20 : 60 * 20 + i] ? '#' : '.';
+              for (size_t i = isCentered ? 0 : 5; i < 40; ++i) {
+                const size_t at = runsBack ? 52 - i : 8 + i;
+                row += pixels[isUpright ? 60 * at + 20 : 60 * 20 + at] ? '#' : '.';
+              }
               std::string period(static_cast<size_t>(on), '#'), wanted;
               period.append(static_cast<size_t>(off), '.');
               while (wanted.size() < 50) wanted += period;
-              EXPECT_THAT(wanted, testing::HasSubstr(row))
-                  << scale << ' ' << width << ' ' << from << isUpright << runsBack;
+              const size_t place = wanted.find(row);
+              EXPECT_TRUE(isCentered ? place == 0 : place != std::string::npos)
+                  << row << ' ' << scale << ' ' << width << ' ' << from << isUpright << runsBack;
             }
           }
         }
