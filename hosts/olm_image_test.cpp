@@ -278,7 +278,7 @@ TEST_F(Images, SmoothingTakesTheMeanOfReducedSamples) {
   }
 }
 
-// Screenshots and drawings of large pixels.
+// Screenshots and drawings of large pixels, placed as on paper.
 TEST_F(Images, EnlargedPixelArtIsReducedToItsPixels) {
   constexpr int kSide = 50;
   for (const int bits : {1, 8}) {
@@ -297,7 +297,9 @@ TEST_F(Images, EnlargedPixelArtIsReducedToItsPixels) {
       }
       NewPage(OLMFamilyGray, kSide, kSide, 100);
       SetOptions(OLMOptionSmoothImages);
-      const float scale = 1 / static_cast<float>(zoom);
+      constexpr float kDotsPerPoint = 203 / 72.0f;
+      draw.Scale(port, kDotsPerPoint, kDotsPerPoint);
+      const float scale = kSide / kDotsPerPoint / static_cast<float>(width);
       Paint(Gray(width, samples, {bits}), {scale, 0, 0, scale, 0, 0});
       for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x)

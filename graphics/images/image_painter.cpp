@@ -129,7 +129,8 @@ bool ImagePainter::IsReduced(uint32_t options) const {
 // painted as it is.
 void ImagePainter::Reduce(const Rect16& device) {
   const auto reducedSize = [](int size, double scale) {
-    return std::clamp(FloorToInt(static_cast<float>(size * scale)), 1, size);
+    constexpr double kRounding = 1.0 / 64;  // of matrices that were multiplied, in pixels
+    return std::clamp(FloorToInt(static_cast<float>(size * scale + kRounding)), 1, size);
   };
   const int width = reducedSize(columns_.size, scaleX_), height = reducedSize(rows_.size, scaleY_);
   SampleAxis columns = columns_, rows = rows_;
