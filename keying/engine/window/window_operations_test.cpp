@@ -233,6 +233,35 @@ TEST_F(MouseToolTest, SampledNoiseBecomesClear) {
   EXPECT_LT(Opacity(), 2);
 }
 
+TEST_F(MouseToolTest, AStrokeAlongNoiseMayGrazeTheSubject) {
+  constexpr int kNoise = kWidth / 4, kSubject = kWidth / 2 - 3;  // from there on
+  const struct {
+    Pixel backing, subject;  // which lets a little of the background through
+  } shots[] = {{{30, 200, 40}, {115, 130, 100}}, {{30, 30, 30}, {240, 238, 235}}};
+  for (const auto& [backing, subject] : shots) {
+    for (int i = 0; i < kWidth * kHeight; ++i) pixels[i] = backing;
+    const Pixel noise{uint8_t(backing[0] + 10), uint8_t(backing[1] - 20), uint8_t(backing[2] + 10)};
+    const auto opacityAfterStroke = [&](int first, int last) {
+      operations.ResetDefaults();
+      Key(noise);
+      for (int i = 0; i < kWidth * kHeight; ++i)
+        if (i % kWidth >= kSubject) pixels[i] = subject;
+      renderer.InvalidateAll();
+      controls.SetMouseTool(kRemoveNoise);
+      for (int x = first; x <= last; ++x) operations.AddSamplePoint(x, kHeight / 2);
+      operations.samplesToIntelligence(operations.TakeSamplePoints());
+      controls.SetCurrBuff(kComposite);
+      renderer.process();
+      EXPECT_LT(Opacity(), 2) << "of the noise";
+      return ReadComponent(*renderer.GetFullImage(renderer.MatteBufferIndex()), kWidth - 2, 2, 0);
+    };
+    const double opacity = opacityAfterStroke(kNoise, kSubject - 1);
+    EXPECT_GT(opacity, 100);
+    EXPECT_EQ(opacityAfterStroke(kNoise, kSubject + 2), opacity);
+    EXPECT_LT(opacityAfterStroke(kSubject - 1, kSubject + 20), opacity) << "is meant";
+  }
+}
+
 TEST_F(MouseToolTest, NoiseOfTheClassicMatteGoesClickByClick) {
   Key({40, 180, 50});
   controls.SetAlgorithm(kClassicAlgorithm);
