@@ -23,7 +23,7 @@ struct ClearSide {
   // that is brighter (2). No branches, for vector code.
   int32_t Vote(double other, double s) const {
     // Near black, all the hue there is may be noise: only the gloss can make such a pixel clear.
-    const double tint = s > key / 16 ? s * backing / key : 0.0;
+    const double tint = s > key / 8 ? s * backing / key : 0.0;
     const double shade = tint + (key - s) * floor / key;
     const double hue = (key * (other - floor) - s * above) / span;
     const int32_t dark = int32_t(s <= key) & int32_t(shade > other);

@@ -42,7 +42,7 @@ TEST_F(ClearRegionTest, ToleranceDecidesWhatIsClear) {
 
 TEST_F(ClearRegionTest, NearlyBlackPixelsHaveNoHue) {
   controls.SetToleranceRaw(5, 5, 10);
-  EXPECT_EQ(Find(Bytes(3, KEL_RGBA, {0, 0, 2, 0, 1, 10, 4, 8, 30})), "..#");
+  EXPECT_EQ(Find(Bytes(3, KEL_RGBA, {0, 0, 2, 0, 1, 10, 2, 5, 20, 4, 8, 30})), "...#");
 }
 
 TEST_F(ClearRegionTest, DeepPixelsAreJudgedAlike) {
