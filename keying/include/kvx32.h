@@ -30,7 +30,7 @@ extern "C" {
 /* What a component of a pixel is. */
 enum KelPixelType {
   KEL_8_BIT = 1,
-  KEL_16_BIT = 2,
+  KEL_16_BIT = 2, /* 0 to 65535: video of 10 bits is shifted up by 6 */
   KEL_FLOAT = 3,  /* 0 to 1 */
   KEL_ONE_BIT = 4 /* one bit of a byte that several images share; of use inside the library only */
 };
@@ -50,7 +50,7 @@ typedef struct KelImg {
   void *data;
   int32_t pixelStride; /* bytes */
   int32_t rowStride;   /* bytes */
-  float maxValue;      /* of a component at full scale */
+  float maxValue;      /* of a component at full scale; set by KelMakeImage, not by hosts */
 } KelImg;
 
 /* The images of a render; a null pointer is an absent image. All have the size of the foreground;
