@@ -62,6 +62,27 @@ TEST_F(Kvxhost, ResultsHaveTheShapeOfTheOutputChosen) {
   const Picture result = ReadPng(Path("keyed/f2.png"));
   ASSERT_EQ(result.channels, 4);
   EXPECT_LT(result.At(3), 128);  // the backing, in a corner
+
+  Start("--settings keyed/f0.kvx --background background.png -o again f2.png");
+  ASSERT_EQ(ExitStatus(), 0);
+  EXPECT_EQ(Read("again/f2.png"), Read("keyed/f2.png"));
+  Start("--settings keyed/f0.kvx --background background.png --set OutBuff=23 -o again f2.png");
+  ASSERT_EQ(ExitStatus(), 0);
+  EXPECT_EQ(ReadPng(Path("again/f2.png")).channels, 3);
+}
+
+TEST_F(Kvxhost, SettingsThatWereMadeWithoutABackgroundAreLaidOverOne) {
+  machine_.Write(Path("short.kvx"), "setHue 7\n");
+  machine_.Write(Path("composite.kvx"), "setOutBuff 23\nsetBGMode 2\n");
+  Open("--settings composite.kvx");
+  Click(".cLess", "hok");
+  ASSERT_EQ(ExitStatus(), 0) << Read("said");
+  for (const std::string settings : {"keyed/f0.kvx", "short.kvx", "composite.kvx"}) {
+    Start("--background background.png -o over f0.png --settings " + settings);
+    ASSERT_EQ(ExitStatus(), 0);
+    EXPECT_NEAR(ReadPng(Path("over/f0.png")).At(0), ReadPng(Path("background.png")).At(0), 20)
+        << settings;
+  }
 }
 
 TEST_F(Kvxhost, DisplaySettingsLastAndAResetShotIsStillKeyed) {

@@ -264,9 +264,10 @@ void DisableMissingInputs(Shot& shot) {
     SayMissing(name, option);
   }
   // Over a missing image, the library shows a checkerboard.
-  const int32_t over = KelInputIsEnabled(shot.controls, KEL_BACKGROUND);
-  if (KelGetOutputBufferIndex(shot.controls) == kComposite && over == kOverImage &&
-      !shot.Has(KEL_BACKGROUND)) {
+  if (shot.Has(KEL_BACKGROUND) || KelInputIsEnabled(shot.controls, KEL_BACKGROUND) != kOverImage)
+    return;
+  KelDisableInput(shot.controls, KEL_BACKGROUND);
+  if (KelGetOutputBufferIndex(shot.controls) == kComposite) {
     KelSetOutputBufferIndex(kProcessedForeground, shot.controls);
     SayMissing("background", "--background");
   }
@@ -274,13 +275,17 @@ void DisableMissingInputs(Shot& shot) {
 
 void ApplyOptions(Shot& shot, const Options& options) {
   const BackingDefaults defaults(shot.controls);
+  // A background is for the composite, unless settings that are over one choose another image.
+  const bool hasBackground = !options.inputs[KEL_BACKGROUND].empty();
+  if (hasBackground) KelSetOutputBufferIndex(kComposite, shot.controls);
   if (!options.settings.empty()) defaults.LoadSettings(options.settings);
+  if (hasBackground && KelInputIsEnabled(shot.controls, KEL_BACKGROUND) != kOverImage)
+    KelSetOutputBufferIndex(kComposite, shot.controls);
   // The settings may be of a shot without a garbage matte. Transparent parts are cut all the same.
   if (shot.Has(KEL_GARBAGE_MATTE)) KelEnableInput(shot.controls, KEL_GARBAGE_MATTE);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
     if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
   }
-  if (!options.inputs[KEL_BACKGROUND].empty()) KelSetOutputBufferIndex(kComposite, shot.controls);
   if (options.backing) {
     SetBacking(shot.controls, *options.backing, FullScale(shot));
   } else if (KelNoBacking(shot.controls)) {
@@ -296,6 +301,9 @@ void ApplyOptions(Shot& shot, const Options& options) {
   defaults.Fill();
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
+  const bool isComposite = KelGetOutputBufferIndex(shot.controls) == kComposite;
+  if (hasBackground && !options.settings.empty() && !isComposite)
+    std::fputs("kvxhost: the settings choose no composite (--set OutBuff=23 does)\n", stderr);
   DisableMissingInputs(shot);
 }
 
