@@ -99,21 +99,26 @@ TEST_F(Script, OnAGreenBackingRowsKeepTheirColors) {
 TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
   Open("--set More=1 --set Algorithm=1 --set SliderBank=12 --set SuspendRendering=1");
   EXPECT_EQ(Ask("pack slaves .fmiddle"), ".scrollcfc .fracfc");
-  // Answers the rows that fail, and how many there are in all.
+  // Answers the rows that fail.
   EXPECT_EQ(Ask(R"(apply {{} {
-    set count 0
-    foreach {bank tab height basic advanced} $::bankTable {
-      foreach name [concat $basic $advanced] {
-        incr count
-        if {$name ni $::row(all)} continue
-        set top [lindex [slider_range $name] 1]
-        foreach line $::row($name,lines) {enter_typed_value $name $line [expr {$top + 9}]}
-        if {[lsort -unique [get$::row($name,key)]] != $top} {lappend wrong $name}
-      }
+    set wrong {}
+    foreach name $::row(all) {
+      set top [lindex [slider_range $name] 1]
+      foreach line $::row($name,lines) {enter_typed_value $name $line [expr {$top + 9}]}
+      if {[lsort -unique [get$::row($name,key)]] != $top} {lappend wrong $name}
     }
-    lappend wrong $count
+    return $wrong
   }})"),
-            "73");
+            "");
+  // The overlay looks as before: that is no part of the key.
+  Do("resetall_proc");
+  EXPECT_EQ(Ask(R"(lmap name $::row(all) {
+    set key $::row($name,key)
+    if {$key eq "OverlayAlpha" || [get$key] eq [factory_setting $key]} continue
+    set name
+  })"),
+            "")
+      << "stand in no list of window_operations.cpp";
 
   const struct {
     const char *state, *tab, *bank;

@@ -1,4 +1,4 @@
-// The settings of the library: 203 controls in the host's block of 250 integers.
+// The settings of the library: controls in the host's block of 250 integers.
 //
 // A control has one entry of the block or three. Passes compute with the stored values. Commands,
 // settings files and sliders show command values, which differ for two kinds of controls (below).

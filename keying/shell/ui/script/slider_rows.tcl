@@ -1,4 +1,4 @@
-# The 73 rows of the slider banks. A row is named after the control that it sets, except for those
+# The rows of the slider banks. A row is named after the control that it sets, except for those
 # in `rowControl`. Its entries in the history and its default come from the array `control`.
 
 array set rowControl {
