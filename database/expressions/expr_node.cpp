@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bits_array.h"
+#include "function_table.h"
 #include "krv_exception.h"
 #include "native_errors.h"
 
@@ -35,15 +36,11 @@ bool TKRVExprNode::MayFail() const {
       return !divisor || (divisor->Value.IsNumeric() && !divisor->Value.IsNull() &&
                           divisor->Value.GetAsDouble() == 0);
     }
-    case Acos:
-    case Asin:
-    case Cast:
-    case Log:
-    case SquareRoot:
     case ToDate:
       return true;
     default:
-      return false;
+      const TFunction* const function = FindFunction(Operator);
+      return function && function->MayFail;
   }
 }
 

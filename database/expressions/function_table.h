@@ -38,6 +38,7 @@ struct TFunction {
   TFunctionKind Kind;
   int Arguments;
   TFunctionResult Result;
+  bool MayFail;  // for numbers that tables have, as SQRT does below zero: joins then test it last
   const TFunctionErrors& Errors;
 };
 
@@ -53,32 +54,32 @@ inline constexpr TFunctionErrors kTextErrors{
 
 // clang-format off
 inline constexpr TFunction kFunctions[] = {
-    {Keyword::Upper, TKRVExprOperator::Upper, TFunctionKind::Text, 1, TFunctionResult::Text, kTextErrors},
-    {Keyword::Lower, TKRVExprOperator::Lower, TFunctionKind::Text, 1, TFunctionResult::Text, kTextErrors},
-    {Keyword::Trim, TKRVExprOperator::Trim, TFunctionKind::Text, 1, TFunctionResult::Text, kTextErrors},
-    {Keyword::LTrim, TKRVExprOperator::LTrim, TFunctionKind::Text, 1, TFunctionResult::Text, kTextErrors},
-    {Keyword::RTrim, TKRVExprOperator::RTrim, TFunctionKind::Text, 1, TFunctionResult::Text, kTextErrors},
-    {Keyword::Sum, TKRVExprOperator::SumOf, TFunctionKind::Aggregate, 1, TFunctionResult::Total, kAggregateErrors},
-    {Keyword::Avg, TKRVExprOperator::Average, TFunctionKind::Aggregate, 1, TFunctionResult::Float, kAggregateErrors},
-    {Keyword::Min, TKRVExprOperator::Minimum, TFunctionKind::Aggregate, 1, TFunctionResult::Argument, kAggregateErrors},
-    {Keyword::Max, TKRVExprOperator::Maximum, TFunctionKind::Aggregate, 1, TFunctionResult::Argument, kAggregateErrors},
-    {Keyword::Count, TKRVExprOperator::Count, TFunctionKind::Aggregate, 1, TFunctionResult::LargeInt, kAggregateErrors},
-    {Keyword::Abs, TKRVExprOperator::Abs, TFunctionKind::Number, 1, TFunctionResult::Computed, kNumberErrors},
-    {Keyword::Acos, TKRVExprOperator::Acos, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Asin, TKRVExprOperator::Asin, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Atan, TKRVExprOperator::Atan, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Ceil, TKRVExprOperator::Ceil, TFunctionKind::Number, 1, TFunctionResult::LargeInt, kNumberErrors},
-    {Keyword::Cos, TKRVExprOperator::Cos, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Exp, TKRVExprOperator::Exp, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Floor, TKRVExprOperator::Floor, TFunctionKind::Number, 1, TFunctionResult::LargeInt, kNumberErrors},
-    {Keyword::Log, TKRVExprOperator::Log, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Power, TKRVExprOperator::Power, TFunctionKind::Number, 2, TFunctionResult::Float, kPowerErrors},
-    {Keyword::Rand, TKRVExprOperator::Random, TFunctionKind::Number, 1, TFunctionResult::Integer, kNumberErrors},
-    {Keyword::Round, TKRVExprOperator::Round, TFunctionKind::Number, 1, TFunctionResult::LargeInt, kNumberErrors},
-    {Keyword::Sign, TKRVExprOperator::Sign, TFunctionKind::Number, 1, TFunctionResult::Integer, kNumberErrors},
-    {Keyword::Sin, TKRVExprOperator::Sin, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
-    {Keyword::Sqr, TKRVExprOperator::Square, TFunctionKind::Number, 1, TFunctionResult::Computed, kNumberErrors},
-    {Keyword::Sqrt, TKRVExprOperator::SquareRoot, TFunctionKind::Number, 1, TFunctionResult::Float, kNumberErrors},
+    {Keyword::Upper, TKRVExprOperator::Upper, TFunctionKind::Text, 1, TFunctionResult::Text, false, kTextErrors},
+    {Keyword::Lower, TKRVExprOperator::Lower, TFunctionKind::Text, 1, TFunctionResult::Text, false, kTextErrors},
+    {Keyword::Trim, TKRVExprOperator::Trim, TFunctionKind::Text, 1, TFunctionResult::Text, false, kTextErrors},
+    {Keyword::LTrim, TKRVExprOperator::LTrim, TFunctionKind::Text, 1, TFunctionResult::Text, false, kTextErrors},
+    {Keyword::RTrim, TKRVExprOperator::RTrim, TFunctionKind::Text, 1, TFunctionResult::Text, false, kTextErrors},
+    {Keyword::Sum, TKRVExprOperator::SumOf, TFunctionKind::Aggregate, 1, TFunctionResult::Total, false, kAggregateErrors},
+    {Keyword::Avg, TKRVExprOperator::Average, TFunctionKind::Aggregate, 1, TFunctionResult::Float, false, kAggregateErrors},
+    {Keyword::Min, TKRVExprOperator::Minimum, TFunctionKind::Aggregate, 1, TFunctionResult::Argument, false, kAggregateErrors},
+    {Keyword::Max, TKRVExprOperator::Maximum, TFunctionKind::Aggregate, 1, TFunctionResult::Argument, false, kAggregateErrors},
+    {Keyword::Count, TKRVExprOperator::Count, TFunctionKind::Aggregate, 1, TFunctionResult::LargeInt, false, kAggregateErrors},
+    {Keyword::Abs, TKRVExprOperator::Abs, TFunctionKind::Number, 1, TFunctionResult::Computed, false, kNumberErrors},
+    {Keyword::Acos, TKRVExprOperator::Acos, TFunctionKind::Number, 1, TFunctionResult::Float, true, kNumberErrors},
+    {Keyword::Asin, TKRVExprOperator::Asin, TFunctionKind::Number, 1, TFunctionResult::Float, true, kNumberErrors},
+    {Keyword::Atan, TKRVExprOperator::Atan, TFunctionKind::Number, 1, TFunctionResult::Float, false, kNumberErrors},
+    {Keyword::Ceil, TKRVExprOperator::Ceil, TFunctionKind::Number, 1, TFunctionResult::LargeInt, false, kNumberErrors},
+    {Keyword::Cos, TKRVExprOperator::Cos, TFunctionKind::Number, 1, TFunctionResult::Float, false, kNumberErrors},
+    {Keyword::Exp, TKRVExprOperator::Exp, TFunctionKind::Number, 1, TFunctionResult::Float, false, kNumberErrors},
+    {Keyword::Floor, TKRVExprOperator::Floor, TFunctionKind::Number, 1, TFunctionResult::LargeInt, false, kNumberErrors},
+    {Keyword::Log, TKRVExprOperator::Log, TFunctionKind::Number, 1, TFunctionResult::Float, true, kNumberErrors},
+    {Keyword::Power, TKRVExprOperator::Power, TFunctionKind::Number, 2, TFunctionResult::Float, false, kPowerErrors},
+    {Keyword::Rand, TKRVExprOperator::Random, TFunctionKind::Number, 1, TFunctionResult::Integer, false, kNumberErrors},
+    {Keyword::Round, TKRVExprOperator::Round, TFunctionKind::Number, 1, TFunctionResult::LargeInt, false, kNumberErrors},
+    {Keyword::Sign, TKRVExprOperator::Sign, TFunctionKind::Number, 1, TFunctionResult::Integer, false, kNumberErrors},
+    {Keyword::Sin, TKRVExprOperator::Sin, TFunctionKind::Number, 1, TFunctionResult::Float, false, kNumberErrors},
+    {Keyword::Sqr, TKRVExprOperator::Square, TFunctionKind::Number, 1, TFunctionResult::Computed, false, kNumberErrors},
+    {Keyword::Sqrt, TKRVExprOperator::SquareRoot, TFunctionKind::Number, 1, TFunctionResult::Float, true, kNumberErrors},
 };
 // clang-format on
 
