@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <random>
@@ -15,6 +16,12 @@ namespace {
 [[noreturn]] void RaiseOutOfRange(TKRVExprOperator op) {
   throw EKRVException::CreateFmt(errors::ArithmeticOutOfRange,
                                  "Result of function '%s' is out of range", OperatorToString(op));
+}
+
+// Where a cosine or sine is 1, rounding may leave a trace more, as for the distance of a place from itself.
+double WithoutTraceBeyondOne(double x) {
+  constexpr double kTrace = 1e-12;
+  return std::abs(x) <= 1 + kTrace ? std::clamp(x, -1.0, 1.0) : x;
 }
 
 int32_t DrawRandom(int32_t limit) {
@@ -109,9 +116,9 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
   };
   switch (Operator) {
     case Acos:
-      return putFloat(std::acos(x));
+      return putFloat(std::acos(WithoutTraceBeyondOne(x)));
     case Asin:
-      return putFloat(std::asin(x));
+      return putFloat(std::asin(WithoutTraceBeyondOne(x)));
     case Atan:
       return putFloat(std::atan(x));
     case Cos:

@@ -99,6 +99,7 @@ TEST_F(Expression, ComputesValues) {
       {"ROUND(2.5) + ROUND(3.5)", "6"},
       {"CEIL(f) * 10 + FLOOR(f)", "32"},
       {"POWER(2, 10)", "1024"},
+      {"ACOS(1.0000000000000002) + ASIN(-1.0000000000000002) / ASIN(-1)", "1"},
       {"SIGN(-f)", "-1"},
       {"UPPER(name) || LOWER('ABC')", "SMITHabc"},
       {"TRIM('  x ') || '|' || LTRIM(' y ') || '|' || RTRIM(' z ')", "x|y | z"},
@@ -441,6 +442,7 @@ TEST_F(Expression, OffersScansItsComparisons) {
       {"[date] = '2024-03-15'", "4 = 2024-03-15; "},
       {"nothing IS NULL AND a IS NOT NULL", "5 = null; 0 > null; "},
       {"a BETWEEN 2 AND b", "0 >= 2 ignoring case; "},
+      {"a = 1 + NULL AND UPPER(name) > LOWER(NULL)", "0 < null; 3 < null; "},
   };
   static constexpr const char* kRelations[] = {"any", "=", "<", ">", "<=", ">="};
   for (const auto& c : cases) {
@@ -467,6 +469,7 @@ TEST_F(Expression, OffersScansItsAlternatives) {
       {"a IN (5, 6)", {1, 1}},
       {"a NOT IN (5, 6)", {}},
       {"a IN (5, b)", {}},
+      {"a IN (5, 1 + NULL)", {1, 1}},
       {"a = 5 OR b > 2 AND b < 7 OR (a IN (1, 2))", {1, 3, 1, 1}},
       {"a = 5 OR a <> 7", {}},
       {"b = 1 AND (a = 5 OR a = 7) AND b IN (2)", {1, 1, 1}},

@@ -70,6 +70,7 @@ TEST_F(SqlValues, FunctionsPassOnWhatIsNoNumber) {
        "1|.|.; 2|4|4"},
       {"SELECT COUNT(SQRT(f)), COUNT(LOG(f)), COUNT(POWER(2, f)) FROM c", "2|2|2"},
       {"SELECT LOG(f - 4) FROM c WHERE id = 2", "error 30601"},
+      {"SELECT ACOS(f - 2.9999) FROM c WHERE id = 2", "error 30601"},
   });
 }
 
