@@ -164,8 +164,12 @@ class TLister {
   // False when this is no comparison of a column with a value that stays, or has no key.
   bool Add(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVExprNode& value, bool ignoreCase,
            TFound& found) {
-    return relation != TKRVKeyRelation::Any && OwnColumn(InAnyCase(tested)) && value.IsFixed() &&
-           AddKey(tested, relation, value.GetValue(), ignoreCase, found);
+    if (relation == TKRVKeyRelation::Any || !OwnColumn(InAnyCase(tested)) || !value.IsFixed())
+      return false;
+    const TKRVVariant& key = value.GetValue();
+    // No comparison with NULL is true, and nothing is below it in an index.
+    if (key.IsNull()) return AddNull(InAnyCase(tested), TKRVKeyRelation::Less, found);
+    return AddKey(tested, relation, key, ignoreCase, found);
   }
 
   bool AddKey(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVVariant key, bool ignoreCase,

@@ -211,8 +211,12 @@ bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
 bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> comparisons,
                                         size_t fewerThan) {
   for (const TKRVFieldComparison& comparison : comparisons) {
+    if (comparison.Value->IsNull()) {
+      if (comparison.Relation == TKRVKeyRelation::Less) return true;  // for no record
+      continue;
+    }
     const TKeyKind kind = KindFor(comparison);
-    if (comparison.Value->IsNull() || kind == TKeyKind::None) continue;
+    if (kind == TKeyKind::None) continue;
     if (HasPositions(kind)) {
       const TNumbers numbers = FindPoints({comparison.FieldNo, kind}, comparisons);
       if (found_.size() + numbers.size() >= fewerThan) continue;

@@ -54,7 +54,8 @@ struct TColumnPair {
 struct TConnection {
   std::vector<size_t> Inputs;
   bool IsEquality = false;
-  std::optional<TColumnPair> Pair;  // of an equality of two columns
+  std::vector<TInputColumn> Columns;  // those that an equality compares as they are
+  std::optional<TColumnPair> Pair;    // of an equality of two columns
 
   // Whether `next` is the only input of the condition that isn't joined yet.
   bool IsCompletedBy(size_t next, const std::vector<bool>& isJoined) const {
@@ -124,7 +125,7 @@ class TJoinEstimator {
     for (const TConnection& connection : connections_) {
       if (!connection.IsCompletedBy(next, isJoined)) continue;
       if (!connection.Pair) {
-        share *= connection.IsEquality ? 1 / AllRowsOf(next) : kShareOfOthers;
+        share *= connection.IsEquality ? ShareOfEqual(connection) : kShareOfOthers;
         continue;
       }
       const TColumnPair pair = connection.Pair->SeenFrom(next);
@@ -139,6 +140,8 @@ class TJoinEstimator {
   }
 
  private:
+  static constexpr double kRecordsPerValue = 10;  // of expressions, and columns without an index
+
   struct TInput {
     TKRVAOTable* Table;  // null for derived tables and joins
     TRowEstimate Estimate;
@@ -157,7 +160,6 @@ class TJoinEstimator {
   }
 
   void CountValues(const TInputColumn& column) {
-    constexpr double kRecordsPerValue = 10;
     if (valueCounts_.contains(column)) return;
     const double all = AllRowsOf(column.Input);
     TKRVAOTable* const table = inputs_[column.Input].Table;
@@ -169,9 +171,7 @@ class TJoinEstimator {
   // Few queries need this: most join by keys.
   void CountAllValues() {
     for (const TConnection& connection : connections_) {
-      if (!connection.Pair) continue;
-      CountValues(connection.Pair->Own);
-      CountValues(connection.Pair->Other);
+      for (const TInputColumn& column : connection.Columns) CountValues(column);
     }
     // A column without an index has no more values than the key that it equals.
     for (bool hasChanged = true; hasChanged;) {
@@ -187,6 +187,18 @@ class TJoinEstimator {
         }
       }
     }
+  }
+
+  // The share of all rows for which expressions, or one and a column, are equal. If no index tells
+  // how many values they have, they are as few as in a column of the smallest input without one.
+  double ShareOfEqual(const TConnection& connection) {
+    if (valueCounts_.empty()) CountAllValues();
+    for (const TInputColumn& column : connection.Columns) {
+      if (valueCounts_.at(column).IsKnown) return 1 / valueCounts_.at(column).Count;
+    }
+    double fewest = AllRowsOf(connection.Inputs[0]);
+    for (const size_t input : connection.Inputs) fewest = std::min(fewest, AllRowsOf(input));
+    return std::min(1.0, kRecordsPerValue / fewest);
   }
 
   // The share of all pairs of rows that are equal in these columns.
@@ -326,12 +338,15 @@ std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
     if (!AddInputsReadBy(*condition, inputs, connection.Inputs)) return order;
     if (connection.Inputs.size() < 2) continue;
     connection.IsEquality = condition->Operator == TKRVExprOperator::Equal;
-    if (connection.IsEquality && connection.Inputs.size() == 2) {
-      const TKRVExprNodeField* const left = condition->Children[0]->AsField();
-      const TKRVExprNodeField* const right = condition->Children[1]->AsField();
-      if (left && right) {
-        connection.Pair = {FindOwner(*left, inputs).Column, FindOwner(*right, inputs).Column};
+    if (connection.IsEquality) {
+      for (const auto& operand : condition->Children) {
+        const TKRVExprNodeField* const field = operand->AsField();
+        const TOwner owner = field ? FindOwner(*field, inputs) : TOwner{};
+        if (owner.Count > 0) connection.Columns.push_back(owner.Column);
       }
+    }
+    if (connection.Columns.size() == 2) {
+      connection.Pair = {connection.Columns[0], connection.Columns[1]};
     }
     connections.push_back(std::move(connection));
   }

@@ -111,8 +111,34 @@ TEST_F(Sql, JoinsLargeTablesByTheirKeysFirst) {
       {"SELECT COUNT(*) FROM large a JOIN large b ON a.kind = b.kind "
        "JOIN large c ON a.id = c.id AND b.id = c.id",
        "16384"},
+      {"CREATE TABLE few (id INTEGER PRIMARY KEY, kind INTEGER);"
+       "INSERT INTO few SELECT * FROM large WHERE id <= 4000",
+       "4000 rows"},
+      {"SELECT COUNT(*) FROM large a, large b, few c "
+       "WHERE a.id = b.id AND b.kind = c.id AND ABS(a.kind) = c.kind",
+       "16384"},
   });
   // All pairs of the same kind would take many times as long.
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+}
+
+TEST_F(Sql, LooksForNoPartnersOfNull) {
+  const auto start = std::clock();
+  Check({
+      {"CREATE TABLE tree (id INTEGER PRIMARY KEY, parent INTEGER, INDEX p (parent));"
+       "INSERT INTO tree (id) SELECT ROWNUM FROM customers a, customers b, customers c, customers "
+       "d,"
+       "customers e, customers f, customers g; UPDATE tree SET parent = 1 WHERE id < 4",
+       "16387 rows"},
+      {"SELECT COUNT(*) FROM tree t WHERE "
+       "(SELECT COUNT(*) FROM tree s WHERE s.parent IN (t.parent, 5) AND s.id <= t.id) > 0",
+       "3"},
+      {"SELECT COUNT(*) FROM tree t WHERE EXISTS "
+       "(SELECT TOP 1 s.parent FROM tree s WHERE s.parent < t.parent + 1 AND s.id < t.id ORDER BY "
+       "s.parent)",
+       "2"},
+  });
+  // Testing every record for each NULL would take many times as long.
   EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
