@@ -46,7 +46,7 @@ BaseType EndsOfSpan(const TKRVExprNode& node) {
 
 // Makes a text constant beside a span a TIME, unless it is a number. A longer span, such as '40:00', would be compared
 // letter by letter.
-void ReadTime(TKRVExprNode& node) {
+void ReadTime(TKRVExprNode& node, BaseType ends) {
   TKRVExprNodeConst* const constant = node.AsConst();
   if (!constant || !constant->Value.IsString() || constant->Value.IsNull() ||
       !ReadNumber(node).IsNull())
@@ -56,7 +56,10 @@ void ReadTime(TKRVExprNode& node) {
   if (!time) {
     throw EKRVException::CreateFmt(
         errors::ConversionFailedForValue,
-        "'%s' is no TIME. Between two moments lie days: 40 hours are 40 / 24.0", text);
+        ends == BaseType::Time
+            ? "'%s' is no TIME. Between two TIMEs lie milliseconds: 40 hours are 40 * 3600000"
+            : "'%s' is no TIME. Between two moments lie days: 40 hours are 40 / 24.0",
+        text);
   }
   constant->Value.Put(BaseType::Time, *time);
 }
@@ -113,7 +116,7 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
 void MatchTime(const Ptr& span, Ptr& time) {
   const BaseType ends = EndsOfSpan(*span);
   if (ends == BaseType::None || IsList(*time)) return;
-  ReadTime(*time);
+  ReadTime(*time, ends);
   if (ends == BaseType::Time || TypeOf(*time) != BaseType::Time) return;
   TKRVVariant day;
   day.SetAsDouble(kMillisecondsPerDay);

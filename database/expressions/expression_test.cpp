@@ -371,8 +371,8 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "Expression expected, but 'FOO' found at line 1, column 16 - Native error: 30066"},
       {"a = 2 * 'x'", "Not numeric argument in numeric operator '*' - Native error: 30126"},
       {"name = 'x' || LENGTH(name)",
-       "String argument expected for function '||', but 'LENGTH' found at line 1, column 15 - "
-       "Native error: 30092"},
+       "String argument expected for function '||', but 'LENGTH' found at line 1, column 15. Put "
+       "a computed number in parentheses, as in 'No. ' || (ROUND(a)) - Native error: 30092"},
       {"UPPER(name)",
        "Boolean expression expected, but 'UPPER' found at line 1, column 1 - Native error: 30066"},
       {"EXISTS a",

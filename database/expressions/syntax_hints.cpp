@@ -81,16 +81,19 @@ constexpr TOtherWord kOtherFunctions[] = {
     {"LAST_INSERT_ROWID", kLastNumber},
 };
 
-constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},
-                                   {"OFFSET", kCut},
-                                   {"FETCH", kCut},
-                                   {"BEGIN", "START TRANSACTION"},
-                                   {"WITH", "FROM (SELECT ...) name"},
-                                   {"COLUMN", "ADD (column type) or MODIFY (column type)"},
-                                   {"INTERVAL", "a number of days, where an hour is 1 / 24.0"},
-                                   {"ILIKE", "UPPER(a) LIKE UPPER(b)"},
-                                   {"!", "a <> b"},
-                                   {"%", kRemainder}};
+constexpr TOtherWord kClauses[] = {
+    {"LIMIT", kCut},
+    {"OFFSET", kCut},
+    {"FETCH", kCut},
+    {"BEGIN", "START TRANSACTION"},
+    {"WITH", "FROM (SELECT ...) name"},
+    {"COLUMN", "ADD (column type) or MODIFY (column type)"},
+    {"INTERVAL",
+     "a number of days, where an hour is 1 / 24.0, but 3600000 beside a TIME less a TIME, and "
+     "'10:00' to compare such a span"},
+    {"ILIKE", "UPPER(a) LIKE UPPER(b)"},
+    {"!", "a <> b"},
+    {"%", kRemainder}};
 
 constexpr std::string_view kFraction = "MONEY or FLOAT",
                            kAnyText = "VARCHAR(length), or MEMO for a column of long texts",

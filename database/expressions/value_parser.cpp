@@ -190,10 +190,12 @@ void TKRVExpressionParser::FailAtMixture(const TItem& item) {
 }
 
 void TKRVExpressionParser::FailAtText(const TToken& found) const {
-  throw EKRVException::CreateFmt(
-      errors::FunctionTextArgument,
-      "String argument expected for function '%s', but '%s' found at line %d, column %d",
-      OperatorToString(TKRVExprOperator::Concatenate), found.Text, found.LineNum, found.ColumnNum);
+  throw EKRVException::CreateFmt(errors::FunctionTextArgument,
+                                 "String argument expected for function '%s', but '%s' found at "
+                                 "line %d, column %d. Put a computed number in parentheses, as in "
+                                 "'No. ' || (ROUND(a))",
+                                 OperatorToString(TKRVExprOperator::Concatenate), found.Text,
+                                 found.LineNum, found.ColumnNum);
 }
 
 TKRVExpressionParser::TFactor TKRVExpressionParser::MakeFactor(Ptr primary) {
