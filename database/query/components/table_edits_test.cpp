@@ -257,6 +257,13 @@ TEST_F(DatabaseTest, ShowsNoNoteOfAnotherRecordInATableWithoutAKey) {
   EXPECT_KRV_ERROR(note.AsString(), 20277, "Error reading record - record was modified");
   EXPECT_EQ(table.FieldByName("Name").AsString(), "Anna");
   EXPECT_THROW(table.Edit(), EKRVEngineError);
+  table.Close();
+  run("ALTER TABLE Notes ADD (Id AUTOINC)");
+  table.Open();
+  run("UPDATE Notes SET Name = 'Cara', City = 'Rome', Note = 'new'");
+  EXPECT_EQ(table.FieldByName("Note").AsString(), "new")
+      << "a number that is counted tells them apart";
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Cara");
 }
 
 // Before the user has typed anything.

@@ -224,8 +224,8 @@ bool TKRVTableData::HasSameBlob(const std::byte* record, const std::byte* stored
   return ReferenceIn(record, fieldNo, field) == ReferenceIn(stored, fieldNo, field);
 }
 
-// Another record that was put in this one's place has another key. Without a key, only the place of its large object
-// tells; if it has got that, too, it differs in most fields.
+// Another record that was put in this one's place has another key or counted number. Without these, only the place of
+// its large object tells; if it has got that, too, it differs in most fields.
 bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
                                  const std::byte* stored, size_t blobFieldNo) {
   size_t same = 0, changed = 0;
@@ -236,6 +236,7 @@ bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byt
     const bool isSame = isNull == IsBitSet(i, stored) &&
                         std::memcmp(record + field.MemoryOffset, stored + field.MemoryOffset,
                                     field.RecordSize) == 0;
+    if (isSame && !isNull && IsAdvancedAutoincType(field.Declared)) return true;
     same += isSame && !isNull;
     changed += !isSame;
   }
