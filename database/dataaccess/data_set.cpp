@@ -35,6 +35,7 @@ void TDataSet::Open() {
   if (Active()) {
     if (!IsAskedAnew()) return;
     CheckBrowseMode();  // closing would drop an edit
+    beginning_ = NewNumber();
     return Reopen();
   }
   if (isEnding_) DatabaseError("Cannot open a dataset while it closes", this);
@@ -57,14 +58,14 @@ void TDataSet::Open() {
     hasRecord_ = Fetch(gmNext);
     bof_ = true;
     eof_ = !hasRecord_;
-    opening_ = arrival_ = NewNumber();
     if (const auto goBack = std::exchange(goBack_, {}); goBack && hasRecord_) goBack();
+    opening_ = NewNumber();
+    if (!isReopening_) beginning_ = opening_;
     isReopening_ = false;  // handlers may close the data set for other reasons
   } catch (...) {
     CloseRecords();
     throw;
   }
-  arrivalShown_ = arrival_;  // data links are told of an opening though controls are disabled
   DataEvent(deUpdateState);
   Notify(AfterOpen);
 }
@@ -90,12 +91,14 @@ void TDataSet::Close() {
 // first records.
 void TDataSet::Reopen(std::function<bool()> goBack) {
   if (goBack)
-    goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_, arrival = arrival_] {
-      if (!goBack()) return;
+    goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_] {
+      if (!goBack()) {
+        beginning_ = NewNumber();
+        return;
+      }
       if (!Fetch(gmCurrent) && !Fetch(gmNext)) Fetch(gmPrior);
       bof_ = bof;
       eof_ = eof;
-      arrival_ = arrival;
     };
   isReopening_ = true;
   const auto end = [this] {
@@ -215,9 +218,7 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
 // Asks the controls for what the user has typed: while they are disabled, they miss what the program changes. If a
 // field refuses a text, Post raises that error.
 void TDataSet::DisableControls() {
-  if (disabled_++ > 0) return;
-  arrivalShown_ = arrival_;
-  if (State() != dsEdit && State() != dsInsert) return;
+  if (disabled_++ > 0 || (State() != dsEdit && State() != dsInsert)) return;
   try {
     DataEvent(deUpdateRecord);
   } catch (...) {
@@ -265,17 +266,10 @@ void TDataSet::ShowSpare() {
   active_.swap(spare_);
 }
 
-void TDataSet::NoteArrival() { arrival_ = NewNumber(); }
-
-bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find, bool goesBack) {
+bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find) {
   if (!find(spare_.get())) return false;
   ShowSpare();
-  if (!goesBack) {
-    ++searches_;
-    NoteArrival();
-  } else if (disabled_ > 0) {
-    arrival_ = arrivalShown_;
-  }
+  ++searches_;
   hasRecord_ = true;
   bof_ = eof_ = false;
   DataEvent(deDataSetChange);
@@ -300,7 +294,7 @@ void TDataSet::MoveToEnd(bool first) {
   hasRecord_ = Fetch(first ? gmNext : gmPrior);
   bof_ = first || !hasRecord_;
   eof_ = !first || !hasRecord_;
-  NoteArrival();
+  if (!isWalked_) beginning_ = NewNumber();
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }
@@ -339,10 +333,11 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   NotifyWhileOpen(BeforeScroll);
   InternalGotoBookmark(bookmark);
   const auto read = [this](std::byte* buffer) { return GetRecord(buffer, gmCurrent) == grOK; };
-  if (!GoToFound(read, true)) {
+  if (!GoToFound(read)) {
     UpdateCursorPos();
     DatabaseError("Record not found", this);
   }
+  --searches_;  // going back by a bookmark isn't a search, see CheckStillAt
   Notify(AfterScroll);
 }
 

@@ -222,9 +222,8 @@ class TDataSet : public TComponent {
   bool IsLinkedTo(const TDataSource* source) const;
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
-  // Another number whenever the program turns to a record by Open, First, Last, SetRecNo or a search, even to the
-  // current one. GotoBookmark goes back: after moves while controls were disabled, it brings back the number before.
-  uint64_t Arrival() const { return arrival_; }
+  // Another number after each Open, First and Last by the program, though they may lead to the same record again.
+  uint64_t Beginning() const { return beginning_; }
 
   // Data links get no events between these two calls, which may be nested: details don't follow. A table does before it
   // adds one; a query doesn't, so that a new detail of another master is hidden once it is stored, and a neighbour takes
@@ -361,9 +360,8 @@ class TDataSet : public TComponent {
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
   // The record that `find` puts into the buffer becomes the current one without being read anew:
   // meanwhile it might be gone or changed by another user, and a neighbour would take its place.
-  // Returns what `find` returns. `goesBack`: to a bookmark, which isn't a search, see CheckStillAt.
-  bool GoToFound(const std::function<bool(std::byte* buffer)>& find, bool goesBack = false);
-  void NoteArrival();  // see Arrival
+  // Returns what `find` returns.
+  bool GoToFound(const std::function<bool(std::byte* buffer)>& find);
 
  private:
   friend class TDataSource;
@@ -393,9 +391,8 @@ class TDataSet : public TComponent {
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
-  uint64_t opening_ = 0, arrival_ = 0;
-  uint64_t arrivalShown_ = 0;  // the last one that data links know, while controls are disabled
-  bool isEnding_ = false;      // within CloseAnyway
+  uint64_t opening_ = 0, beginning_ = 0;
+  bool isEnding_ = false;           // within CloseAnyway
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
   bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;

@@ -405,7 +405,6 @@ void TKRVDataSet::SetRecNo(int64_t number) {
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   cursor_->SetRecNo(number);
-  NoteArrival();
   Resync();
   Notify(AfterScroll);
 }

@@ -448,10 +448,17 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
                                            patients->Last();
                                            patients->GotoBookmark(place);
                                            patients->EnableControls();
+                                         },
+                                         [&] { patients->Locate("id", {1}); },
+                                         [&] {
+                                           const int64_t place = patients->GetRecNo();
+                                           patients->DisableControls();
+                                           for (patients->First(); !patients->Eof();)
+                                             patients->Next();
+                                           patients->SetRecNo(place);
+                                           patients->EnableControls();
                                          }};
   const std::function<void()> turns[] = {[&] { patients->First(); },
-                                         [&] { patients->Locate("id", {1}); },
-                                         [&] { patients->SetRecNo(1); },
                                          [&] {
                                            patients->Close();
                                            patients->Open();
@@ -484,6 +491,26 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
     query.Refresh();
     EXPECT_EQ(items.FieldByName("id").AsInteger(), 115);
   }
+}
+
+// Such as the one that keeps its customer's sum, and makes sure that it finds the right one.
+TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
+  items.SetDataSource(source.get());
+  items.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  items.Open();
+  items.AfterPost = [&](TDataSet& self) {
+    EXPECT_TRUE(patients->Locate("id", {self.FieldByName("patient").GetValue()}));
+    patients->Edit();
+    patients->FieldByName("name").SetAsString("Ann");
+    patients->Post();
+  };
+  int rounds = 0;
+  for (items.First(); !items.Eof() && rounds < 9; items.Next(), ++rounds) {
+    items.Edit();
+    items.FieldByName("reason").SetAsString("cough");
+    items.Post();
+  }
+  EXPECT_EQ(rounds, 2);
 }
 
 // The visit of an unknown patient belongs to nobody whom a search didn't find.

@@ -122,7 +122,7 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
     throw EKRVException(errors::QueryWithoutStatement, "No SQL statement available");
   ranFor_ = {};
   if (TDataSet* const master = masterLink_.DataSet(); master && master->Active()) {
-    ranFor_ = {master->GetBookmark(), master->Arrival()};
+    ranFor_ = {master->GetBookmark(), master->Beginning()};
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
@@ -247,11 +247,7 @@ void TKRVQuery::InternalRefresh() {
     context_->processor.RefreshRows();
     return TKRVDataSet::InternalRefresh();
   }
-  // The rows are a copy: the text has to run again. Details stay if the first row is that of before.
-  Reopen([this] {
-    InternalFirst();
-    return true;
-  });
+  Reopen();  // the rows are a copy: the text has to run again
 }
 
 // A copied row has another place after each run, so its bookmark also has the hashes of its values.
@@ -348,13 +344,17 @@ const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
 }
 
 // Returns a function that, when the query has run again for the same record of the master and with the same values,
-// moves to the current row or, if that is gone, to its place. When the program has turned to the master's record anew,
-// perhaps to add up its details, they begin with the first one.
+// moves to the current row or, if that is gone, to its place. After First, Last or Open of the master, the rows begin with
+// the first one: the program may be about to add them up. A handler that has moved the master goes back to its record by
+// other ways, and a loop over the rows, which called it, goes on.
 std::function<bool()> TKRVQuery::WayBack() {
   return [this, master = ranFor_, values = ranWith_, mark = GetBookmark(),
           record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
-    const bool isSame = master == ranFor_ && std::ranges::equal(values, ranWith_, IsSameValue,
-                                                                &TParam::Value, &TParam::Value);
+    const TDataSet* const now = masterLink_.DataSet();
+    if (now && (now->Bof() || now->Eof()) && ranFor_.second != master.second) return false;
+    const bool isSame =
+        master.first == ranFor_.first &&
+        std::ranges::equal(values, ranWith_, IsSameValue, &TParam::Value, &TParam::Value);
     const bool hadRecord = mark.size() == BookmarkSize() && record.size() == GetRecordSize();
     if (!isSame || !hadRecord) return false;
     InternalGotoBookmark(mark);

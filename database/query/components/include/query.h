@@ -48,8 +48,8 @@ class TKRVQuery : public TKRVDataSet {
 
   // Parameters without a value take that of the field with their name in this source's record. The fields of an empty
   // master are NULL, and "boss = :id" then finds those without a boss: add "AND :id IS NOT NULL".
-  // The rows begin anew for another record of the master, and when the program calls Open, First, Last, SetRecNo or Locate
-  // there. While the master is edited, posted or refreshed, they stay where the user is: a loop begins with First.
+  // The rows begin anew for another record of the master, and when the program calls its Open, First or Last. While it is
+  // edited, posted, refreshed or found again, they stay where the user is: a loop begins with First.
   TDataSource* DataSource() const { return masterLink_.DataSource(); }
   void SetDataSource(TDataSource* source);
   TDataSource* GetDataSource() const override { return DataSource(); }
@@ -146,7 +146,7 @@ class TKRVQuery : public TKRVDataSet {
   std::string sql_;
   bool isTextNew_ = false;                 // set since the last run
   TParams ranWith_;                        // in the last run
-  std::pair<TBookmark, uint64_t> ranFor_;  // the master's record then, and its Arrival
+  std::pair<TBookmark, uint64_t> ranFor_;  // the master's record then, and its Beginning
   std::unique_ptr<Context> context_;       // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;        // of a run that is about to be opened
   std::vector<Columns> keys_;              // of the rows, once a bookmark needed them

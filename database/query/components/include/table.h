@@ -86,7 +86,7 @@ class TKRVTable : public TKRVDataSet {
   // master's current record; new records start with them. EDatabaseError when the index has fewer
   // fields. A new master must be posted before details are added: until then it may have no key
   // yet, and the details would stay when it is cancelled. An empty master has no details, and neither has a new one whose
-  // fields are all NULL yet.
+  // fields are all NULL yet: what is added then belongs to nobody, and is hidden once it is stored. NOT NULL refuses it.
   // A loop over details begins with First: they stay at their record until the master shows other values.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
