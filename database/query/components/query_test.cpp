@@ -222,6 +222,13 @@ TEST_F(QueryTest, RefreshesACopyByRunningAgain) {
   EXPECT_EQ(query.FieldByName("n").AsInteger(), 3);
   query.Refresh();
   EXPECT_EQ(query.FieldByName("n").AsInteger(), 2);
+  int rows = 0;
+  query.AfterOpen = [&](TDataSet& self) {
+    for (; !self.Eof(); self.Next()) ++rows;
+  };
+  query.Next();
+  query.Refresh();
+  EXPECT_EQ(rows, 1) << "also after a loop that has ended";
 }
 
 // A list shows the records that the user edits in a dialog, and is read anew then.
