@@ -175,24 +175,21 @@ class SmallBlobPage {
     return static_cast<int16_t>(count + id);
   }
 
-  // Throws unless the whole value lies in the page.
-  ValueHeader HeaderAt(size_t offset) const {
-    const auto header = FindHeaderAt(offset);
-    if (!header) FailDamaged();
-    return *header;
+  // Whether a whole value lies in the page there. Each search asks this for many.
+  bool HasValueAt(size_t offset) const {
+    if (offset + kValueHeader > size_) return false;
+    const int64_t imageSize = ValueHeader::Read(At(offset)).imageSize;
+    return imageSize >= 0 && imageSize <= static_cast<int64_t>(size_ - offset - kValueHeader);
   }
-  std::optional<ValueHeader> FindHeaderAt(size_t offset) const {
-    if (offset + kValueHeader > size_) return {};
-    const ValueHeader header = ValueHeader::Read(At(offset));
-    if (header.imageSize < 0 ||
-        header.imageSize > static_cast<int64_t>(size_ - offset - kValueHeader))
-      return {};
-    return header;
+  ValueHeader HeaderAt(size_t offset) const {
+    if (!HasValueAt(offset)) FailDamaged();
+    return ValueHeader::Read(At(offset));
   }
   // In a damaged page that counts too many values, the zeros behind the last one look like an empty value with ID 0.
   bool HasImageAt(size_t offset, int16_t id) const {
-    const auto header = FindHeaderAt(offset);
-    return header && header->id == id && header->imageSize > 0;
+    if (!HasValueAt(offset)) return false;
+    const ValueHeader header = ValueHeader::Read(At(offset));
+    return header.id == id && header.imageSize > 0;
   }
 
   HeldPage page_;
