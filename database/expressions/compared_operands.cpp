@@ -94,6 +94,15 @@ void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
     if (TypeOf(**operand) != BaseType::Currency) TakeAsShown(*operand);
 }
 
+// Beside a SINGLE, such as a total that a program has stored, a sum of SINGLEs is one.
+void NarrowSums(const std::vector<Ptr*>& operands) {
+  const auto isSingle = [](Ptr* operand) { return TypeOf(**operand) == BaseType::Single; };
+  if (std::ranges::none_of(operands, isSingle)) return;
+  for (Ptr* const operand : operands)
+    if (!IsList(**operand) && (*operand)->GetFacts().IsSumOfSingles)
+      CastTo(AdvancedType::Single, *operand);
+}
+
 // A text constant that is a number, such as a parameter with what somebody has typed, counts as a number beside a
 // number. So it equals all numbers that show the same digits, as a text does.
 void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
@@ -162,6 +171,7 @@ void MatchOperands(const std::vector<Ptr*>& operands) {
   };
   if (!others.empty() && std::ranges::all_of(others, isSameSpan))
     MatchTime(*others.front(), *operands[0]);
+  NarrowSums(operands);
   CountTextsAsNumbers(operands);
   TakeSpansAsShown(operands);
 }

@@ -41,13 +41,19 @@ constexpr auto kAreRounding = [] {
 
 }  // namespace
 
-// Truth values count as 1 and 0 in sums, products and quotients, but beside text as "True" and "False".
 void TKRVExprNodeArithmetic::Bind(const TKRVScope& scope) {
   using enum TKRVExprOperator;
   TKRVExprNode::Bind(scope);
-  if ((Operator != Sum && Operator != Multiply && Operator != Divide) || JoinsByPlus()) return;
+  if (Operator != Sum && Operator != Multiply && Operator != Divide) return;
+  const BaseType type = TypeOf(*this);
+  joinsTexts_ = Operator == Sum && (IsBaseStringType(type) || IsBaseBlobType(type));
+  if (joinsTexts_) return;
+  const auto isFromDate = [](const Ptr& term) { return term->GetFacts().IsFromDate; };
+  firstFromDate_ =
+      static_cast<size_t>(std::ranges::find_if(Children, isFromDate) - Children.begin());
+  // Truth values count as 1 and 0, but beside text as "True" and "False".
   for (Ptr& child : Children) {
-    Ptr& operand = Operator == Sum && child->Operator == Negate ? child->Children[0] : child;
+    Ptr& operand = child->Operator == Negate ? child->Children[0] : child;
     if (TypeOf(*operand) == BaseType::Logical) CastTo(AdvancedType::LargeInt, operand);
   }
 }
@@ -60,9 +66,10 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
     case Sum:
       value_.ReadAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
-        // NULL counts as nothing only at the start.
+        // NULL counts as nothing only at the start, and not when a date is missing there: in went - came - pause, the
+        // pause alone has no meaning.
         hasBegun |= !value_.IsNull();
-        if (value_.IsNull() && (hasBegun || LacksDate(i))) break;
+        if (value_.IsNull() && (hasBegun || firstFromDate_ < i) && !joinsTexts_) break;
         const bool isNegated = Children[i]->Operator == Negate;
         const auto* const constant = Children[i]->AsConst();
         const TKRVVariant& term = (isNegated ? Children[i]->Children[0] : Children[i])->GetValue();
@@ -181,25 +188,13 @@ AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
   return GetComputedDataType(type);
 }
 
-bool TKRVExprNodeArithmetic::JoinsByPlus() const {
-  if (Operator != TKRVExprOperator::Sum) return false;
-  const BaseType type = TypeOf(*this);
-  return IsBaseStringType(type) || IsBaseBlobType(type);
-}
-
-// Whether one of the first terms of a sum, which are all NULL, is a missing date or was computed from one. Such a sum is
-// NULL: in went - came - pause, the pause alone has no meaning.
-bool TKRVExprNodeArithmetic::LacksDate(size_t terms) const {
-  const auto isFromDate = [](const Ptr& term) { return term->GetFacts().IsFromDate; };
-  return std::ranges::any_of(std::span(Children).first(terms), isFromDate) && !JoinsByPlus();
-}
-
 TValueFacts TKRVExprNodeArithmetic::GetFacts() const {
   using enum TKRVExprOperator;
   TValueFacts facts = Children[0]->GetFacts();
   BaseType ends = facts.EndsOfSpan;
   for (const Ptr& child : std::span(Children).subspan(1)) facts.Add(child->GetFacts());
-  facts.IsJoinedByPlus = JoinsByPlus();
+  facts.IsJoinedByPlus = joinsTexts_;
+  facts.IsSumOfSingles = false;
   facts.EndsOfSpan = BaseType::None;
   switch (Operator) {
     case Sum:

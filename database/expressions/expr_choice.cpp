@@ -22,6 +22,10 @@ bool IsNullConstant(const TKRVExprNode& node) {
 
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node) {
   if (node->GetDataType() == type) return;
+  const BaseType base = AdvancedTypeToBaseType(type);
+  TKRVExprNodeConst* const constant = node->AsConst();
+  if (constant && constant->Value.IsNumeric() && IsBaseNumericType(base))
+    return constant->Value.ConvertToType(base, TPurpose::Mixture);
   node = std::make_unique<TKRVExprNodeCast>(type, std::move(node), nullptr, TPurpose::Mixture);
 }
 
@@ -123,6 +127,7 @@ size_t TKRVExprNodeCast::GetDataSize() {
 TValueFacts TKRVExprNodeCast::GetFacts() const {
   TValueFacts facts = Children[0]->GetFacts();
   facts.IsJoinedByPlus = false;
+  facts.IsSumOfSingles = false;
   return facts;
 }
 
@@ -174,6 +179,7 @@ AdvancedType TKRVExprNodeCase::GetDataType() const {
 TValueFacts TKRVExprNodeCase::GetFacts() const {
   TValueFacts facts;
   ForEachResult([&](size_t child) { facts.Add(Children[child]->GetFacts()); });
+  facts.IsJoinedByPlus = false;  // digits are meant, as when it fills up a month for y + '0' + m
   return facts;
 }
 

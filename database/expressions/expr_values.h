@@ -30,9 +30,9 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
  private:
   void ComputeFunction();  // of value_
   AdvancedType GetSumType() const;
-  bool JoinsByPlus() const;
-  bool LacksDate(size_t terms) const;
 
+  bool joinsTexts_ = false;   // a sum, by its "+"
+  size_t firstFromDate_ = 0;  // of the terms of another sum: a date, or computed from one
   TKRVVariant value_;
 };
 

@@ -382,7 +382,7 @@ void TKRVVariant::Add(const TKRVVariant& other) {
     // meaning.
     const bool lacksDate = IsDateTime() || (other.type_ == BaseType::Time && !IsString());
     if (lacksDate) return;
-    if (IsFraction(*this) && other.IsNumeric()) {
+    if (type_ != other.type_ && IsFraction(*this) && other.IsNumeric()) {
       // Beside a missing fraction, a whole number is a fraction, too, and doesn't divide as a whole one.
       SetAsInteger(0);
       Combine(Operation::Add, *this, other);

@@ -100,6 +100,9 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
       {"INSERT INTO s (balance) SELECT b FROM (SELECT balance + code AS b FROM s) d",
        "error 30052"},
       {"UPDATE s SET balance = (SELECT MAX(code + code) FROM s)", "error 30052"},
+      {"INSERT INTO s (pieces) SELECT CASE WHEN pieces < 10 THEN '2026' + '0' + pieces END FROM s;"
+       "DELETE FROM s WHERE pieces = 202603",
+       "2 rows"},
       {"INSERT INTO s (code) SELECT b FROM (SELECT pieces + '4' AS b FROM s) d;"
        "DELETE FROM s WHERE code = '34'",
        "2 rows"},
@@ -311,6 +314,12 @@ TEST_F(SqlValues, SumsOfSinglesHaveTheDigitsOfDoubles) {
        "r) s "
        "WHERE total = 3000001.5",
        "1"},
+      // A stored total still equals the sum.
+      {"CREATE TABLE bill (total SINGLE); UPDATE r SET x = 0.1; INSERT INTO bill SELECT SUM(x) "
+       "FROM r;"
+       "SELECT COUNT(*) FROM bill, (SELECT SUM(x) AS paid FROM r) s WHERE total <> paid",
+       "0"},
+      {"SELECT COUNT(*) FROM bill WHERE total = (SELECT SUM(x) FROM r)", "1"},
   });
 }
 
@@ -618,7 +627,8 @@ TEST_F(SqlValues, TruthValuesCountInSums) {
        "1|2; 3|3"},
       {"SELECT id FROM (SELECT id, tv + radio + web AS media FROM s) m WHERE media = 1", "2"},
       {"SELECT SUM(tv + radio), SUM(tv * web), SUM(tv * fee) FROM s", "4|1|3.5"},
-      {"SELECT id - tv, 1 - web, tv - radio - web, -tv + 1 FROM s", "0|1|0|0; 2|0|-1|1; 2|0|-1|0"},
+      {"SELECT id - tv, 1 - web, tv - radio - web, -tv + 1, -tv * 2 FROM s",
+       "0|1|0|0|-2; 2|0|-1|1|0; 2|0|-1|0|-2"},
       {"UPDATE s SET tv = 1 - tv, radio = web * radio; SELECT tv, radio FROM s",
        "False|False; True|False; False|True"},
       {"SELECT tv + ' ' + web, tv || 1 FROM s WHERE id = 1", "False False|False1"},
@@ -780,6 +790,9 @@ TEST_F(SqlValues, ASumThatHasBecomeNullStaysNull) {
       {"SELECT (oral + written) / 2, (freight + written) / 2, (oral - written) / 2 FROM i",
        "3.5|3.5|-3.5"},
       {"SELECT 'a' + name + 'b', name + 'b', name + written + 1 FROM i", "ab|b|8"},
+      {"UPDATE i SET tax = NULL; SELECT written + name + street FROM i, (SELECT 'Elm' AS street "
+       "FROM i) s",
+       "Elm"},
   });
 }
 
