@@ -505,13 +505,27 @@ TEST_P(CursorTest, FindsKeys) {
   EXPECT_EQ(people.Get(0), "3");  // the cursor stayed
 }
 
+struct CountedSearch : FieldSearch {
+  using FieldSearch::FieldSearch;
+  bool IsTrue() override { return ++Tests, FieldSearch::IsTrue(); }
+  int Tests = 0;
+};
+
+TEST_P(CursorTest, FindsATypedNumberByItsIndex) {
+  CreatePeople();
+  People people(session_);
+  for (int i = 1; i <= 500; ++i) people.Insert("Bo", "1");
+  CountedSearch search(people);
+  TKRVVariant text;
+  text.SetAsString("0400");
+  search.Add("id", TKRVKeyRelation::Equal, text);
+  ASSERT_TRUE(people.Locate(search));
+  EXPECT_EQ(people.Get(0), "400");
+  EXPECT_LT(search.Tests, 100);
+}
+
 // The same question with another value may need another index: one name is rare, the other common.
 TEST_P(CursorTest, FindsOtherValuesByOtherWays) {
-  struct CountedSearch : FieldSearch {
-    using FieldSearch::FieldSearch;
-    bool IsTrue() override { return ++Tests, FieldSearch::IsTrue(); }
-    int Tests = 0;
-  };
   CreatePeople();
   People people(session_);
   for (int i = 1; i <= 1500; ++i) people.Insert(i <= 500 ? "n" + std::to_string(i) : "Bo", "1");

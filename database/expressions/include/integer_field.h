@@ -15,10 +15,6 @@ T LoadField(const std::byte* bytes) {
   return value;
 }
 
-constexpr bool IsIntegerType(BaseType type) {
-  return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
-}
-
 // Reads a value of an integer type, a Date or a Time.
 inline int64_t LoadInteger(BaseType type, const std::byte* bytes) {
   switch (type) {

@@ -33,10 +33,12 @@ TBounds FindTextsWith(const TKRVVariant& beginning, BaseType type, bool ignoreCa
   return bounds;
 }
 
-// Spells a text that is a number as a column of this type shows it: 12.50 as 12.5. Other values stay.
-TKRVVariant SpellNumber(const TKRVVariant& value, BaseType type) {
+// Makes a text that is a number one that whole numbers and their indexes know. For fractions, spells it as a column of
+// this type shows it: 12.50 as 12.5. Other values stay.
+TKRVVariant ReadNumber(const TKRVVariant& value, BaseType type) {
   TKRVVariant number = NumberFromText(value);
   if (number.IsNull()) return value;
+  if (IsIntegerType(type)) return number;
   if (type == BaseType::Currency) number.ConvertToType(type);
   number.ConvertToType(BaseType::String);
   return number;
@@ -49,7 +51,7 @@ void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKR
   if (!shown) throw FieldNotFound(errors::FieldUnknown, name);
   tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
   Test& test = tests_.back();
-  if (IsBaseNumericType(shown->Type)) test.value = SpellNumber(value, shown->Type);
+  if (IsBaseNumericType(shown->Type)) test.value = ReadNumber(value, shown->Type);
   if (!MayGoOn(test) || !IsBaseStringType(shown->Type)) return;
   auto [first, behind] = FindTextsWith(value, shown->Type, options_.CaseInsensitive);
   test.first = std::move(first);

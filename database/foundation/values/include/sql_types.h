@@ -165,6 +165,9 @@ constexpr bool IsBaseWideStringType(BaseType type) {
 constexpr bool IsBaseNumericType(BaseType type) {
   return IsBetween(BaseType::ShortInt, type, BaseType::Extended) || type == BaseType::Currency;
 }
+constexpr bool IsIntegerType(BaseType type) {
+  return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
+}
 constexpr bool IsBaseDateTimeType(BaseType type) {
   return IsBetween(BaseType::Date, type, BaseType::DateTime);
 }
