@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <ranges>
 #include <vector>
 
 #include "amount.h"
@@ -69,19 +70,34 @@ bool ReadsColumn(TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
 }
 
-// Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row.
+// Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row. Who writes texts
+// in double quotes means them, as in a search that a form has put together: "name" IS NULL OR city = "name", or
+// "name" = "city" AND city = 'Oslo' for a column that was chosen.
 void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
+  const auto isColumn = [&](const TKRVExprNodeConst& text) {
+    TKRVColumn column;
+    return std::ranges::any_of(scope, [&](TKRVRowSource* rows) {
+      return rows->FindColumn("", text.Value.GetAsString(), column);
+    });
+  };
+  const auto isMeant = [&](const TKRVExprNode::Ptr& operand) {
+    const TKRVExprNodeConst* const text = operand->AsConst();
+    return text && text->HasDoubleQuotes && !text->Value.IsNull() &&
+           (condition.Operator == TKRVExprOperator::Equal || !isColumn(*text));
+  };
   TKRVExprNode* first = &condition;
-  while (!first->Children.empty()) first = first->Children[0].get();
-  const TKRVExprNodeConst* const text = first->AsConst();
-  if (!text || !text->HasDoubleQuotes || text->Value.IsNull() || ReadsColumn(condition)) return;
-  const std::string name = text->Value.GetAsString();
-  TKRVColumn column;
-  if (std::ranges::any_of(
-          scope, [&](TKRVRowSource* rows) { return rows->FindColumn("", name, column); })) {
-    throw EKRVException::CreateFmt(errors::ConditionExpected,
-                                   "Double quotes make a text: write [%s] for the column", name);
+  while (!first->Children.empty()) {
+    first = first->Children[0].get();
+    if (dynamic_cast<TKRVExprNodeCondition*>(first)) return;  // was looked at itself, as below NOT
   }
+  const TKRVExprNodeConst* const text = first->AsConst();
+  if (!text || !text->HasDoubleQuotes || text->Value.IsNull() || !isColumn(*text) ||
+      ReadsColumn(condition) || condition.Operator == TKRVExprOperator::IsNull ||
+      std::ranges::any_of(condition.Children | std::views::drop(1), isMeant))
+    return;
+  throw EKRVException::CreateFmt(errors::ConditionExpected,
+                                 "Double quotes make a text: write [%s] for the column",
+                                 text->Value.GetAsString());
 }
 
 }  // namespace

@@ -577,6 +577,14 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"SELECT id FROM o WHERE \"status\" = status", "2"},
       {"SELECT id FROM o WHERE status = \"status\" AND \"open\" <> \"all\"", "2"},
       {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
+      {"DELETE FROM o WHERE \"moment\" <> \"entered\"", "error 30066"},
+      // Texts that a form has put in double quotes.
+      {"SELECT id FROM o WHERE \"Status\" = \"\" OR status = \"status\"", "2"},
+      {"SELECT id FROM o WHERE \"id\" = \"status\" AND status = 'open' OR \"id\" = \"id\" AND id = "
+       "2",
+       "2"},
+      {"SELECT id FROM o WHERE \"id\" <> \"all\" AND id = 1", "1"},
+      {"SELECT o.id FROM o, o b WHERE o.id = b.id AND NOT (\"id\" = \"status\")", "1; 2"},
       // A number instead of a date.
       {"DELETE FROM o WHERE entered < 20250201", "error 30610"},
       {"DELETE FROM o WHERE 20250201 > moment", "error 30610"},
