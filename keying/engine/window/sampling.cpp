@@ -343,17 +343,12 @@ const char* WindowOperations::Sampler::HoldDetail() {
 const char* WindowOperations::Sampler::RemoveNoise() {
   const bool mono = controls_.GetMono();
   int leastShadow = fullScale_, leastMatte = fullScale_;
-  // A stroke along haze may graze the subject: fitted to its pixels, the clean-up would make holes in all of it.
-  const auto touchesSubject = [&](Point at) {
-    for (int y = std::max(at.y - 1, 0); y <= at.y + 1; ++y)
-      for (int x = std::max(at.x - 1, 0); x <= at.x + 1; ++x)
-        if (TransparencyAt(matte_, {x, y}) < fullScale_ / 4) return true;
-    return false;
-  };
-  const bool grazes = 2 * std::ranges::count_if(clicked_, touchesSubject) < std::ssize(clicked_);
+  // A stroke along faint haze may graze the subject: fitted to that, the clean-up would make holes in all of it.
+  const auto isFaint = [&](Point at) { return TransparencyAt(matte_, at) > fullScale_ / 4 * 3; };
+  const bool isAlongHaze = 2 * std::ranges::count_if(clicked_, isFaint) > std::ssize(clicked_);
   for (const Point at : clicked_) {
-    if (grazes && touchesSubject(at)) continue;
     const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
+    if (isAlongHaze && matte < fullScale_ / 3) continue;
     if (mono) {
       MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
     } else if (controls_.GetShadow() && IsShadow(at) && shadow < leastShadow) {
