@@ -110,6 +110,11 @@ TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
     return $wrong
   }})"),
             "");
+  // Some tops are defaults.
+  Do(R"(foreach name $::row(all) {
+    set key $::row($name,key)
+    set$key {*}[lmap value [factory_setting $key] {expr {$value - 1}}]
+  })");
   // The overlay looks as before: that is no part of the key.
   Do("resetall_proc");
   EXPECT_EQ(Ask(R"(lmap name $::row(all) {
