@@ -57,6 +57,7 @@ TEST_F(Kvxhost, ResultsHaveTheShapeOfTheOutputChosen) {
   Click(".cLess", "outputs");
   Click(".cOutputs", "pfga_out");
   EXPECT_EQ(Ask("list [getOutBuff] [getNoOutputMatte] [.list get end]"), "15 0 { 1 output PFGA }");
+  Do("choose_background checkers");
   Click(".cLess", "hok");
   ASSERT_EQ(ExitStatus(), 0);
   const Picture result = ReadPng(Path("keyed/f2.png"));
@@ -75,6 +76,8 @@ TEST_F(Kvxhost, SettingsThatWereMadeWithoutABackgroundAreLaidOverOne) {
   machine_.Write(Path("short.kvx"), "setHue 7\n");
   machine_.Write(Path("composite.kvx"), "setOutBuff 23\nsetBGMode 2\n");
   Open("--settings composite.kvx");
+  Do("kvx_GetBackground background.png; choose_background image");
+  EXPECT_EQ(Ask("list [getOutBuff] [getBGMode]"), "15 2");
   Click(".cLess", "hok");
   ASSERT_EQ(ExitStatus(), 0) << Read("said");
   for (const std::string settings : {"keyed/f0.kvx", "short.kvx", "composite.kvx"}) {

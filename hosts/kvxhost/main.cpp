@@ -307,7 +307,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
   DisableMissingInputs(shot);
 }
 
-void Edit(Shot& shot) {
+void Edit(Shot& shot, bool hasBackground) {
   // Where there is no display, the library has said so.
   if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
   // To reset all controls forgets the backing, and without one nothing would be keyed.
@@ -317,6 +317,10 @@ void Edit(Shot& shot) {
     defaults.Fill();
   }
   DisableMissingInputs(shot);  // the window may have loaded settings
+  // The window may show the subject over anything, also over a background of its own: for the next run, the settings
+  // tell whether this one had a --background.
+  if (KelGetOutputBufferIndex(shot.controls) != kComposite)
+    (hasBackground ? KelEnableInput : KelDisableInput)(shot.controls, KEL_BACKGROUND);
 }
 
 // Saves the settings beside the results, under the name of the first frame. Files that are there already stay.
@@ -365,7 +369,7 @@ void Run(const Options& options) {
   shot.Render();
   ApplyOptions(shot, options);
   if (options.edit) {
-    Edit(shot);
+    Edit(shot, !options.inputs[KEL_BACKGROUND].empty());
     SaveSettings(shot, options);  // before the work, which may fail
     start = std::chrono::steady_clock::now();
   }
