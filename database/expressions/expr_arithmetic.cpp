@@ -44,10 +44,9 @@ constexpr auto kAreRounding = [] {
 void TKRVExprNodeArithmetic::Bind(const TKRVScope& scope) {
   using enum TKRVExprOperator;
   TKRVExprNode::Bind(scope);
-  if (Operator != Sum && Operator != Multiply && Operator != Divide) return;
-  const BaseType type = TypeOf(*this);
-  joinsTexts_ = Operator == Sum && (IsBaseStringType(type) || IsBaseBlobType(type));
-  if (joinsTexts_) return;
+  facts_ = FindFacts();
+  if ((Operator != Sum && Operator != Multiply && Operator != Divide) || facts_.IsJoinedByPlus)
+    return;
   const auto isFromDate = [](const Ptr& term) { return term->GetFacts().IsFromDate; };
   firstFromDate_ =
       static_cast<size_t>(std::ranges::find_if(Children, isFromDate) - Children.begin());
@@ -69,7 +68,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
         // NULL counts as nothing only at the start, and not when a date is missing there: in went - came - pause, the
         // pause alone has no meaning.
         hasBegun |= !value_.IsNull();
-        if (value_.IsNull() && (hasBegun || firstFromDate_ < i) && !joinsTexts_) break;
+        if (value_.IsNull() && (hasBegun || firstFromDate_ < i) && !facts_.IsJoinedByPlus) break;
         const bool isNegated = Children[i]->Operator == Negate;
         const auto* const constant = Children[i]->AsConst();
         const TKRVVariant& term = (isNegated ? Children[i]->Children[0] : Children[i])->GetValue();
@@ -188,18 +187,19 @@ AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
   return GetComputedDataType(type);
 }
 
-TValueFacts TKRVExprNodeArithmetic::GetFacts() const {
+TValueFacts TKRVExprNodeArithmetic::FindFacts() const {
   using enum TKRVExprOperator;
+  const BaseType type = TypeOf(*this);
   TValueFacts facts = Children[0]->GetFacts();
   BaseType ends = facts.EndsOfSpan;
   for (const Ptr& child : std::span(Children).subspan(1)) facts.Add(child->GetFacts());
-  facts.IsJoinedByPlus = joinsTexts_;
+  facts.IsJoinedByPlus = Operator == Sum && (IsBaseStringType(type) || IsBaseBlobType(type));
   facts.IsSumOfSingles = false;
   facts.EndsOfSpan = BaseType::None;
   switch (Operator) {
     case Sum:
       if (const BaseType first = TypeOf(*Children[0]); IsBaseDateTimeType(first)) ends = first;
-      if (IsBaseNumericType(TypeOf(*this))) facts.EndsOfSpan = ends;
+      if (IsBaseNumericType(type)) facts.EndsOfSpan = ends;
       facts.IsFromSpan |= facts.EndsOfSpan != BaseType::None;
       break;
     case Abs:

@@ -19,7 +19,7 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
-  TValueFacts GetFacts() const override;
+  TValueFacts GetFacts() const override { return facts_; }
   bool IsFixed() const override;
 
  protected:
@@ -30,9 +30,10 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
  private:
   void ComputeFunction();  // of value_
   AdvancedType GetSumType() const;
+  TValueFacts FindFacts() const;
 
-  bool joinsTexts_ = false;   // a sum, by its "+"
-  size_t firstFromDate_ = 0;  // of the terms of another sum: a date, or computed from one
+  TValueFacts facts_;
+  size_t firstFromDate_ = 0;  // of the terms of a sum: a date, or computed from one
   TKRVVariant value_;
 };
 
