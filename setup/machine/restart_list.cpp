@@ -199,8 +199,9 @@ bool MakesRoom(const std::vector<Operation>& operations, size_t place) {
 // True when the operation is done or has become pointless, and false when a later start may do it.
 bool CarryOut(const Operation& operation) {
   const std::string &source = operation.source, &target = operation.target;
-  if (!target.empty())
-    return !HasNewFile(operation) || !Failed(MoveFile(source, target, IfExists::Replace));
+  if (!target.empty() && !HasNewFile(operation)) return true;
+  SetReadOnly(operation.Affected(), false);  // as a change without restart does
+  if (!target.empty()) return !Failed(MoveFile(source, target, IfExists::Replace));
   if (!FolderExists(source)) return !Failed(RemoveFile(source)) || !FileExists(source);
   const SystemError error = RemoveEmptyFolder(source);
   return !Failed(error) || error == SystemError::FolderNotEmpty;

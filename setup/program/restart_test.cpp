@@ -237,6 +237,7 @@ TEST_F(Restart, IsAskedForByEveryRunWhileAFileOfThePackageWaits) {
     EXPECT_EQ(Install(), -14);
     fs::remove(machine.Root() / runtime);
     EXPECT_EQ(Install(), isNT ? -14 : 0) << "the user has deleted the file";
+    if (isNT) fs::permissions(machine.Root() / "C/WINDOWS/SYSTEM32/NqWin32.dl_", fs::perms{0444});
     listed.erase("NqWin32.dll");
     EXPECT_EQ(Install("", kIdB), 0) << "a package without that file";
     Free();
