@@ -370,12 +370,12 @@ TEST_F(Printing, AGlyphThatAFeatureMakesTellsTheLettersBeforeIt) {
 
 // Other forms of letters tell the letter, though they have a private-use character. Icons and ornaments keep theirs.
 TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
-  const std::vector<KJGlyphEntry> capitalsIconAndOrnament = {
-      {0, 0, 14, nullptr}, {0, 0, 15, nullptr}, {0, 0, 16, nullptr}, {0, 0, 17, nullptr}};
+  std::vector<KJGlyphEntry> glyphs;  // two capitals, an icon, an ornament and a "dotlessj"
+  for (uint32_t id = 14; id < 19; ++id) glyphs.push_back({0, 0, id, nullptr});
   const auto print = [&](int32_t trueTypeDownload, const char* resident) {
     PrintJob job(binder, {false, trueTypeDownload, KJPSDownloadDefault, 2});
     job.residentFonts.insert(resident);
-    return Show(job, capitalsIconAndOrnament);
+    return Show(job, glyphs);
   };
   for (const char* name : {"PrivateTrueType", "PrivateCFF"}) {
     SCOPED_TRACE(name);
@@ -383,7 +383,7 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
     ASSERT_TRUE(AddFolder(Fonts() / name));
     ASSERT_TRUE(font = Find(name));
     const std::string sent = print(KJTTDownloadType1, "none");
-    for (const char* glyph : {"/a.g14 ", "/b.g15 ", "/uniE088 ", "/uniE089 "})
+    for (const char* glyph : {"/a.g14 ", "/b.g15 ", "/uniE088 ", "/uniE089 ", "/dotlessj "})
       EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
     const std::string resident = print(KJTTDownloadType1, name);
     for (const char* glyph : {"/Asmall ", "/uniE087 "})
@@ -391,7 +391,7 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
   }
   ASSERT_TRUE(font = Find("PrivateTrueType"));
   const std::string texts = print(KJTTDownloadCID, "none");
-  EXPECT_TRUE(Has(texts, "<000e0061000f00620010e0880011e089>")) << texts;
+  EXPECT_TRUE(Has(texts, "<000e0061000f00620010e0880011e08900120237>")) << texts;
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

@@ -84,13 +84,14 @@ feature ss02 { script grek; sub a by i; } ss02;
 feature kern { script DFLT; pos a b -50; } kern;
 """
 
-# Two small capitals, an icon and an ornament.
-PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089"}
+# Two small capitals, an icon, an ornament, and a letter whose name alone stands for a private-use character.
+PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089", 0x237: "dotlessj"}
 PRIVATE_FEATURES = """
 languagesystem latn dflt;
 feature smcp { sub a by Asmall; sub b by uniE087; } smcp;
 feature liga { sub a b c by uniE088; } liga;
 feature ornm { sub a by uniE089; } ornm;
+feature ccmp { sub c by dotlessj; } ccmp;
 """
 
 

@@ -73,6 +73,15 @@ char16_t FirstUnit(std::span<const uint8_t> text) {
   return text.size() < 2 ? u'\0' : UnitAt(text, 0, ByteOrder::HighFirst);
 }
 
+// The character that the glyph shows.
+CodeRun CharacterOf(KJTranslator& toText, uint32_t glyph) {
+  return toText.TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
+}
+
+bool IsForPrivateUse(const CodeRun& character) {
+  return character && IsPrivateUse(FirstUnit(character.Bytes()));
+}
+
 // The text from which a layout feature makes the glyph, such as "ft" for a ligature. Empty when none does. Where the
 // glyph has a character for private use, that tells more unless the glyph is another form of one letter, such as a
 // small capital: longer texts are the names of icons, and ornaments show no letter.
@@ -113,7 +122,13 @@ void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& 
   const auto toText = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
   for (size_t id = 0; id < names.size(); ++id) {
     if (isDone(names[id])) continue;
-    const String text = TextByFeatures(font, *toText, id, !names[id].empty());
+    const bool isNamed = !names[id].empty();
+    if (isNamed) {
+      // A name such as "dotlessj" stays: TextsOf tells no text for a glyph that shows a character.
+      const CodeRun character = CharacterOf(*toText, id);
+      if (character && !IsForPrivateUse(character)) continue;
+    }
+    const String text = TextByFeatures(font, *toText, id, isNamed);
     String name;
     for (size_t at = 0; at + 1 < text.size(); at += 2)
       name +=
@@ -238,9 +253,8 @@ Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
   if (!toText_) return texts;
   const auto add = [&](uint32_t glyph) {
     if (glyph == 0) return;
-    const CodeRun run =
-        toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
-    const bool isPrivate = run && IsPrivateUse(FirstUnit(run.Bytes()));
+    const CodeRun run = CharacterOf(*toText_, glyph);
+    const bool isPrivate = IsForPrivateUse(run);
     // Ligatures and the like show no character.
     String text = !run || isPrivate ? TextByFeatures(font_, *toText_, glyph, isPrivate) : String();
     // In other fonts than a CIDFont, the glyph's name tells its character.
