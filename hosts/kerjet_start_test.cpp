@@ -63,25 +63,37 @@ TEST_F(FontEngine, RasterValuesHaveNamesAndRanges) {
   set("gamma", 2);
 }
 
-// Otherwise a host with a font menu that keeps to a limit would purge before each frame.
-TEST_F(FontEngine, APurgeThatKeepsHandlersClosesAllButTheLastFontFiles) {
+// Otherwise a host with a font menu that keeps to a limit would purge before each frame. A font whose file was removed
+// must keep its letters.
+TEST_F(FontEngine, APurgeThatKeepsHandlersClosesMostFontFilesThatAreStillThere) {
   const std::string names[] = {
       "DejaVuSans-Bold",  "DejaVuSans-Oblique", "DejaVuSans-BoldOblique", "DejaVuSansMono-Bold",
       "DejaVuSerif-Bold", "DejaVuSerif-Italic", "DejaVuSansMono-Oblique", "DejaVuSansMono",
       "DejaVuSerif",      "DejaVuSans"};
   for (const std::string& name : names) Install(Path(kDejaVuFolder) / (name + ".ttf"));
   ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  std::vector<KJFontDict*> fonts;
+  for (const std::string& name : names) fonts.push_back(Find(name));
   const size_t before = memory.liveBytes;
-  for (const std::string& name : names) {
-    ASSERT_TRUE(Find(name)) << name;
-    ValueOf<std::array<KJFixed, 4>>(Find(name), "fontbbox");
-  }
+  const auto bytesAfterPurge = [&] {
+    KJBeginModalPurge();
+    while (KJPurgeNextBlock(true)) {
+    }
+    KJEndModalPurge();
+    return memory.liveBytes - before;
+  };
+  const auto readAll = [&] {
+    for (KJFontDict* font : fonts) {
+      EXPECT_TRUE((ValueOf<std::array<KJFixed, 4>>(font, "fontbbox")));
+    }
+  };
+  readAll();
   const size_t used = memory.liveBytes - before;
-  KJBeginModalPurge();
-  while (KJPurgeNextBlock(true)) {
-  }
-  KJEndModalPurge();
-  EXPECT_LT(memory.liveBytes - before, used / 2);
+  EXPECT_LT(bytesAfterPurge(), used / 2);
+  readAll();
+  for (const std::string& name : names) remove(Fonts() / (name + ".ttf"));
+  bytesAfterPurge();
+  readAll();
 }
 
 TEST_F(FontEngine, ComputedValuesGoWithAPurgeAndDefinedOnesStay) {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "byte_view.h"
+#include "engine_file.h"
 
 namespace kerjet {
 namespace {
@@ -22,6 +23,12 @@ struct OpenFile {
            time == record.fileTime && length == record.fileLength && node == record.fileNode;
   }
   bool IsIdle() const { return data->References() == 1; }
+  // False for a file that was removed or replaced since.
+  bool CanBeReadAgain() const {
+    if (path.empty()) return true;
+    const std::optional<FileStatus> now = GetFileStatus(path.c_str());
+    return now && now->time == time && now->length == length;
+  }
 };
 
 constinit EngineLocal<Vector<OpenFile>> openFiles;  // in order of use, the latest last
@@ -93,9 +100,12 @@ void ReleaseFontFile(const FontRecord& record) noexcept {
 void ReleaseIdleFontFiles(Keeping keeping) noexcept {
   auto* files = openFiles.IfMade();
   if (!files) return;
-  const size_t kept = keeping == Keeping::Recent ? std::min(files->size(), kRecentFiles) : 0;
+  const size_t kept = keeping == Keeping::Nothing ? 0 : std::min(files->size(), kRecentFiles);
   const auto end = files->end() - static_cast<ptrdiff_t>(kept);
-  files->erase(std::remove_if(files->begin(), end, std::mem_fn(&OpenFile::IsIdle)), end);
+  const auto isNeedless = [keeping](const OpenFile& file) {
+    return file.IsIdle() && (keeping != Keeping::RecentAndLost || file.CanBeReadAgain());
+  };
+  files->erase(std::remove_if(files->begin(), end, isNeedless), end);
 }
 
 void AttachMetricsFile(FontRecord& font, const FontRecord& metrics) {

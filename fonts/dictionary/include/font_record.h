@@ -96,8 +96,9 @@ size_t FailedOpens() noexcept;
 HashSet<Atom>& UnopenedFontFiles();
 // The next OpenFontData reads the file anew.
 void ReleaseFontFile(const FontRecord& record) noexcept;
-// Closes the files that nobody holds, but for the last few where these are to be kept.
-enum class Keeping { Recent, Nothing };
+// Closes the files that nobody holds, but for the last few (Recent), or also those that were removed
+// or replaced since (RecentAndLost): texts in these fonts would lose their letters.
+enum class Keeping { Recent, RecentAndLost, Nothing };
 void ReleaseIdleFontFiles(Keeping keeping) noexcept;
 
 void AttachMetricsFile(FontRecord& font, const FontRecord& metrics);

@@ -140,7 +140,7 @@ uint8_t KJPurgeNextBlock(KJBool keepHandlers) {
   if (IsHostAllocating()) return isPurged;
   if (!isPurged) NotifyObservers([](EngineObserver& observer) { observer.ReleaseIdleMemory(); });
   // A file that only the purged block held is the larger part of its memory.
-  ReleaseIdleFontFiles(isPurged || keepHandlers ? Keeping::Recent : Keeping::Nothing);
+  ReleaseIdleFontFiles(isPurged || keepHandlers ? Keeping::RecentAndLost : Keeping::Nothing);
   return isPurged;
 }
 
