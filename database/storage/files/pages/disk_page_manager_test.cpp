@@ -207,11 +207,11 @@ TEST(DiskPageManager, AFileGrowsOnlyWhenNoneOfItsPagesIsFree) {
 
 // A file of this size would otherwise grow by a tenth.
 TEST(DiskPageManager, AFileTakesTheRoomOfANearlyFullDisk) {
-  constexpr int kPageSize = 256, kFree = 1000;
+  constexpr int kPageSize = 256, kFree = 3500, kForJournals = 1024;
   const TestFile file;
   const Manager manager = Create(file, {}, 8, kPageSize);
   int32_t last = 0;
-  for (int i = 0; i < 20000; ++i) last = AddPage(*manager, 'a');
+  for (int i = 0; i < 40000; ++i) last = AddPage(*manager, 'a');
   manager->ApplyChanges(kOnlySession);
   manager->TruncateFreeTail();
   std::vector<int32_t> stored;
@@ -227,7 +227,9 @@ TEST(DiskPageManager, AFileTakesTheRoomOfANearlyFullDisk) {
               }),
               errors::DatabaseFileNotTruncated);
     manager->CancelChanges(kOnlySession);
-    EXPECT_GT(stored.size(), size_t{kFree} * 3 / 4);
+    EXPECT_GT(stored.size(), size_t{kFree} / 2);
+    const size_t pages = ContentOf(file).size() / kPageSize;
+    EXPECT_GT(pages, static_cast<size_t>(manager->GetPageCount() + kForJournals));
     manager->RemovePage(kOnlySession, last);
     manager->ApplyChanges(kOnlySession);
     store();

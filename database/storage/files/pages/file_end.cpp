@@ -26,13 +26,13 @@ void TKRVFileEnd::RequireLastPage() const {
                         "the database saves what is there");
 }
 
-void TKRVFileEnd::Extend(int64_t pages) {
+void TKRVFileEnd::Extend(int64_t pages, int64_t spare) {
   const int64_t pagesInFile = seenPages_ = pages_.Count();
   RequireLastPage();
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
-  if (count > pagesInFile) {
-    file_.SetSize(pages_.PositionOf(count));
+  if (count + spare > pagesInFile) {
+    file_.SetSize(pages_.PositionOf(count + spare));
     newPages_ = std::min(newPages_, pagesInFile);
   }
   seenPages_ = std::max(pagesInFile, count);

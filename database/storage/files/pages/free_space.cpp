@@ -155,15 +155,16 @@ int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {
   return header_.pageCount == 0 ? 6 : std::max(header_.pageCount / int64_t{10}, pagesPerExtent_);
 }
 
-// On a nearly full disk, the file grows by less. The last bit of room stays for the journal of commits that need no new
-// page.
+// On a nearly full disk, the file grows by less, and only where that leaves room for the journals of later commits:
+// without one, a commit that is interrupted can't be taken back.
 void TKRVDatabaseFreeSpaceManager::Grow() {
-  constexpr int64_t kFewest = 64;
-  for (int64_t pages = GrowCount();; pages /= 2) {
+  constexpr int64_t kForJournals = 1024;
+  const int64_t usual = GrowCount();
+  for (int64_t pages = usual;; pages /= 2) {
     try {
-      return end_.Extend(pages);
+      return end_.Extend(pages, pages < usual ? kForJournals : 0);
     } catch (const EKRVDiskFull&) {
-      if (pages < 2 * kFewest) throw;
+      if (pages <= kForJournals) throw;
     }
   }
 }

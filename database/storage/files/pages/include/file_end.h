@@ -33,7 +33,8 @@ class TKRVFileEnd {
   bool HasLastPage() const { return header_.lastUsedPage < seenPages_; }
   void RequireLastPage() const;
 
-  void Extend(int64_t pages);
+  // The file then has room for `spare` pages more, which aren't counted.
+  void Extend(int64_t pages, int64_t spare);
   void RemovePages(int64_t pages);  // which are free, as far as the maps know
 
   // Cut takes off what the header no longer counts, once the header is saved. It does nothing unless pages were removed,
