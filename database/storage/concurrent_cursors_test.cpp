@@ -349,7 +349,9 @@ TEST_P(CursorTest, FindsRecordsAtOnceWhileAWriterWaitsForAReader) {
     GTEST_SKIP() << "each search locks the table for other processes";
   CreatePeople();
   People people(session_);
-  for (int i = 0; i < 1001; ++i) people.Insert("Ann", "1");
+  session_.StartTransaction();
+  for (int i = 0; i < 10'001; ++i) people.Insert("Ann", "1");
+  session_.Commit();
   TKRVLocalSession readers, writers;
   ConnectToSame(readers);
   ConnectToSame(writers);

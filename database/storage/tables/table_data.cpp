@@ -462,9 +462,9 @@ bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::SearchTableLocked);
   // A search by key mostly ends at once, and shouldn't stand back for a writer that waits until others have read. Without
-  // a lock that others see, it keeps them out of the database: held twice, that lock isn't released for tests. Longer
-  // searches let the writer go first.
-  constexpr int64_t kFew = 1000;
+  // a lock that others see, it keeps them out of the database: held twice, that lock isn't released for tests. Only
+  // searches that may take more than about a millisecond let the writer go first.
+  constexpr int64_t kFew = 10'000;
   std::unique_lock alone(Database.Lock(), std::defer_lock);
   if (!reading.Show()) {
     TakeOverToRead(cursor);
