@@ -196,8 +196,8 @@ TKRVPage* TKRVPageManager::Fetch(TKRVSessionID session, int32_t pageNo) {
 
 void TKRVPageManager::FailType(PageType wanted, PageType found) {
   throw EKRVException::CreateFmt(errors::PageTypeUnexpected,
-                                 "Invalid page type. Possibly data is corrupted. Expected type %d, "
-                                 "but found %d. A repair of the database saves what is there",
+                                 "Invalid page type. Possibly data is corrupted and needs repair. "
+                                 "Expected type %d, but found %d",
                                  static_cast<int>(wanted), static_cast<int>(found));
 }
 

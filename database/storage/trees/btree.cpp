@@ -41,8 +41,7 @@ void TKRVKeyPath::FailInvalid() {
 
 void TKRVBTreePage::FailCorrupt() {
   throw EKRVException(errors::IndexPageDamaged,
-                      "Invalid index page. Possibly data is corrupted. A repair of the database "
-                      "saves what is there");
+                      "Invalid index page. Possibly data is corrupted and needs repair");
 }
 
 void TKRVBTree::Create(TKRVSessionID session) {
