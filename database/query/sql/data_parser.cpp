@@ -108,6 +108,10 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
   }
   if (Accept(Keyword::Where)) {
     update->Condition = ParseCondition();
+  } else if (Is(Keyword::From)) {
+    Fail(errors::UpdateSeparator,
+         "Token ',' expected, but '%s' found at line %d, column %d. UPDATE reads other tables in "
+         "subqueries: SET a = (SELECT a FROM u WHERE u.id = t.id) WHERE id IN (SELECT id FROM u)");
   } else if (!Is(tktNone)) {
     FailExpecting(errors::UpdateSeparator, ",");
   }

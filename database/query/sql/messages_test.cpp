@@ -126,6 +126,14 @@ TEST(Messages, LeadToRightResults) {
     EXPECT_THAT(sql.Message(), testing::HasSubstr(c.hint)) << c.written;
     EXPECT_EQ(sql.RunSQL("SELECT " + c.followed), c.result) << c.followed;
   }
+
+  sql.RunSQL("CREATE TABLE u (id INTEGER, n INTEGER); INSERT INTO u VALUES (2, 5)");
+  sql.RunSQL("UPDATE s SET n = u.n FROM u WHERE u.id = s.id");
+  EXPECT_THAT(
+      sql.Message(),
+      testing::HasSubstr("SET a = (SELECT a FROM u WHERE u.id = t.id) WHERE id IN (SELECT id"));
+  sql.RunSQL("UPDATE s SET n = (SELECT n FROM u WHERE u.id = s.id) WHERE id IN (SELECT id FROM u)");
+  EXPECT_EQ(sql.RunSQL("SELECT n FROM s"), "17; 5");
 }
 
 }  // namespace
