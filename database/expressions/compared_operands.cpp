@@ -69,17 +69,6 @@ void TakeAsShown(Ptr& operand) {
     operand = std::make_unique<TKRVExprNodeShownNumber>(TKRVExprOperator::None, std::move(operand));
 }
 
-// Whether it is a constant, a quotient of two, or what lies between two moments: a single rounding leaves no trace.
-bool IsExact(const Ptr* operand) {
-  const TKRVExprNode& node = **operand;
-  const auto isConstant = [](const Ptr& child) { return child->AsConst(); };
-  if (node.Operator == TKRVExprOperator::Divide)
-    return std::ranges::all_of(node.Children, isConstant);
-  if (node.Operator == TKRVExprOperator::Sum && node.Children.size() == 2)
-    return IsNumber(operand) && IsBaseDateTimeType(TypeOf(*node.Children[0]));
-  return isConstant(*operand);
-}
-
 // Compares what was computed from a span as it is shown: by the traces of ended - began - pause / 1440.0, eight hours
 // may be more than eight. Amounts have none.
 void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
@@ -87,20 +76,10 @@ void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
   const auto isFromSpan = [](Ptr* operand) {
     return IsFraction(*operand) && (*operand)->GetFacts().IsFromSpan;
   };
-  if (std::ranges::none_of(operands, isFromSpan) || !std::ranges::all_of(operands, isComparable) ||
-      std::ranges::all_of(operands, IsExact))
+  if (std::ranges::none_of(operands, isFromSpan) || !std::ranges::all_of(operands, isComparable))
     return;
   for (Ptr* const operand : operands)
     if (TypeOf(**operand) != BaseType::Currency) TakeAsShown(*operand);
-}
-
-// Beside a SINGLE, such as a total that a program has stored, a sum of SINGLEs is one.
-void NarrowSums(const std::vector<Ptr*>& operands) {
-  const auto isSingle = [](Ptr* operand) { return TypeOf(**operand) == BaseType::Single; };
-  if (std::ranges::none_of(operands, isSingle)) return;
-  for (Ptr* const operand : operands)
-    if (!IsList(**operand) && (*operand)->GetFacts().IsSumOfSingles)
-      CastTo(AdvancedType::Single, *operand);
 }
 
 // A text constant that is a number, such as a parameter with what somebody has typed, counts as a number beside a
@@ -129,13 +108,10 @@ void MatchTime(const Ptr& span, Ptr& time) {
   if (ends == BaseType::Time || TypeOf(*time) != BaseType::Time) return;
   TKRVVariant day;
   day.SetAsDouble(kMillisecondsPerDay);
-  if (TKRVExprNodeConst* const constant = time->AsConst())
-    constant->Value.ConvertToType(BaseType::Float);
-  else
-    time = std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(time), nullptr);
-  time =
-      std::make_unique<TKRVExprNodeArithmetic>(TKRVExprOperator::Divide, std::move(time),
-                                               std::make_unique<TKRVExprNodeConst>(std::move(day)));
+  time = std::make_unique<TKRVExprNodeArithmetic>(
+      TKRVExprOperator::Divide,
+      std::make_unique<TKRVExprNodeCast>(AdvancedType::Float, std::move(time), nullptr),
+      std::make_unique<TKRVExprNodeConst>(std::move(day)));
 }
 
 }  // namespace
@@ -144,15 +120,19 @@ const TKRVVariant& TKRVExprNodeShownNumber::GetValue() {
   const TKRVVariant& value = Children[0]->GetValue();
   if (value.IsNull()) return value;
   if (value.DataType() != BaseType::Extended) {
-    double number = value.GetAsDouble();
+    const double number = value.GetAsDouble();
     if (std::abs(number) < kEndOfSettled && RoundAmount(number) == number) return value;
     if (value.DataType() == BaseType::Float && std::isfinite(number)) {  // quicker than as a text
-      constexpr int kShownDigits = 15;
-      char text[32];
-      const char* const end =
-          std::to_chars(text, std::end(text), number, std::chars_format::general, kShownDigits).ptr;
-      std::from_chars(text, end, number);
-      value_.Put(BaseType::Float, number);
+      if (number != given_) {
+        constexpr int kShownDigits = 15;
+        char text[32];
+        const char* const end =
+            std::to_chars(text, std::end(text), number, std::chars_format::general, kShownDigits)
+                .ptr;
+        std::from_chars(text, end, shown_);
+        given_ = number;
+      }
+      value_.Put(BaseType::Float, shown_);
       return value_;
     }
   }
@@ -171,7 +151,6 @@ void MatchOperands(const std::vector<Ptr*>& operands) {
   };
   if (!others.empty() && std::ranges::all_of(others, isSameSpan))
     MatchTime(*others.front(), *operands[0]);
-  NarrowSums(operands);
   CountTextsAsNumbers(operands);
   TakeSpansAsShown(operands);
 }

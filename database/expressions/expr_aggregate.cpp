@@ -190,11 +190,9 @@ AdvancedType TKRVExprNodeAggregated::GetDataType() const {
 }
 
 TValueFacts TKRVExprNodeAggregated::GetFacts() const {
-  if (Operator == TKRVExprOperator::Count || Operator == TKRVExprOperator::CountAll) return {};
-  TValueFacts facts = Children[0]->GetFacts();
-  facts.IsSumOfSingles |=
-      Operator == TKRVExprOperator::SumOf && TypeOf(*Children[0]) == BaseType::Single;
-  return facts;
+  const bool isCount =
+      Operator == TKRVExprOperator::Count || Operator == TKRVExprOperator::CountAll;
+  return isCount ? TValueFacts{} : Children[0]->GetFacts();
 }
 
 size_t TKRVExprNodeAggregated::GetDataSize() {

@@ -194,7 +194,6 @@ TValueFacts TKRVExprNodeArithmetic::FindFacts() const {
   BaseType ends = facts.EndsOfSpan;
   for (const Ptr& child : std::span(Children).subspan(1)) facts.Add(child->GetFacts());
   facts.IsJoinedByPlus = Operator == Sum && (IsBaseStringType(type) || IsBaseBlobType(type));
-  facts.IsSumOfSingles = false;
   facts.EndsOfSpan = BaseType::None;
   switch (Operator) {
     case Sum:

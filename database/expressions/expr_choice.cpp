@@ -127,7 +127,6 @@ size_t TKRVExprNodeCast::GetDataSize() {
 TValueFacts TKRVExprNodeCast::GetFacts() const {
   TValueFacts facts = Children[0]->GetFacts();
   facts.IsJoinedByPlus = false;
-  facts.IsSumOfSingles = false;
   return facts;
 }
 

@@ -21,6 +21,7 @@ class TKRVExprNodeShownNumber final : public TKRVExprNode {
   }
 
  private:
+  double given_ = 0, shown_ = 0;  // the last number: a constant is the same for all rows
   TKRVVariant value_;
 };
 

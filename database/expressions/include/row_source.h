@@ -25,7 +25,6 @@ struct TValueFacts {
   bool IsAmount = false;        // MONEY, or a number computed from it (TKRVVariant::IsAmount)
   bool IsFromDate = false;      // a date or a time, or computed from one
   bool IsFromSpan = false;      // a span, or computed from one
-  bool IsSumOfSingles = false;  // a FLOAT, which equals no SINGLE with the same digits
   // For a span, a number like went - came: the type of the two dates or times. A span is in milliseconds between two
   // TIMEs, and otherwise in days. None for all other values.
   BaseType EndsOfSpan = BaseType::None;
@@ -39,7 +38,6 @@ struct TValueFacts {
     IsAmount |= other.IsAmount;
     IsFromDate |= other.IsFromDate;
     IsFromSpan |= other.IsFromSpan;
-    IsSumOfSingles |= other.IsSumOfSingles;
     if (EndsOfSpan == BaseType::None) EndsOfSpan = other.EndsOfSpan;
   }
 };

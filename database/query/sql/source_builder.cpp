@@ -96,11 +96,16 @@ bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReferenc
   return true;
 }
 
-// Whether a join can search for equal values of these types. Otherwise it tries all pairs.
-bool CanBeKeys(BaseType left, BaseType right) {
-  const bool holdBytes = IsBaseBlobType(left) || IsBaseBlobType(right) || left >= BaseType::Bytes ||
-                         right >= BaseType::Bytes;
-  return !holdBytes || (left == right && !IsBaseBlobType(left));
+// Whether a join can search for equal values of these columns as they are. Otherwise, their comparison is a condition,
+// which takes what was computed from a span as it is shown, and a TIME beside it as a part of a day.
+bool CanBeKeys(const TKRVColumn& left, const TKRVColumn& right) {
+  const auto isPartOfDays = [](const TKRVColumn& column) {
+    return column.Facts.IsFromSpan && !IsIntegerType(column.Type);
+  };
+  if (isPartOfDays(left) || isPartOfDays(right)) return false;
+  const bool holdBytes = IsBaseBlobType(left.Type) || IsBaseBlobType(right.Type) ||
+                         left.Type >= BaseType::Bytes || right.Type >= BaseType::Bytes;
+  return !holdBytes || (left.Type == right.Type && !IsBaseBlobType(left.Type));
 }
 
 // Gives both columns of a set operation a common type.
@@ -165,7 +170,7 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(
       const TKRVFieldLink* const l = found[i][0];
       const TKRVFieldLink* const r = found[1 - i][1];
       if (!l || !r) continue;
-      if (!CanBeKeys(l->Column.Type, r->Column.Type)) return false;
+      if (!CanBeKeys(l->Column, r->Column)) return false;
       pairs.push_back({l->Column, r->Column});
       return true;
     }
@@ -335,7 +340,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
     }
   }
   std::erase_if(pairs, [&](const TKRVJoinPair& pair) {
-    if (CanBeKeys(pair.left.Type, pair.right.Type)) return false;
+    if (CanBeKeys(pair.left, pair.right)) return false;
     compared.push_back(numbersOf(pair));
     return true;
   });

@@ -270,6 +270,15 @@ TEST_F(SqlValues, SpansMeanTheSameByEveryRoad) {
        "WHERE s > '09:00'",
        "2"},
       {"SELECT id FROM w WHERE (SELECT went - came FROM one) > '09:00'", "2"},
+      {"SELECT id FROM (SELECT id, " + net +
+           " AS net FROM w) d JOIN (SELECT CAST('08:00' AS TIME) AS "
+           "planned FROM one) p ON net = planned",
+       "1"},
+      {"SELECT id FROM (SELECT id, " + net +
+           " AS net FROM w) d JOIN (SELECT 8 / 24.0 AS net FROM "
+           "one) p USING (net)",
+       "1"},
+      {"SELECT id FROM w WHERE went - came = 0.388888888888889", "2"},  // as it is shown
       // Without its end, a shift has no pause either.
       {"SELECT id FROM w WHERE " + net + " < 0 OR (went - came) * 24 - pause / 60.0 < 0", ""},
       {"SELECT id FROM (SELECT id, ended - began AS lasted, pause FROM w) d WHERE lasted - pause < "
@@ -314,12 +323,11 @@ TEST_F(SqlValues, SumsOfSinglesHaveTheDigitsOfDoubles) {
        "r) s "
        "WHERE total = 3000001.5",
        "1"},
-      // A stored total still equals the sum.
+      // A stored total equals the sum as a SINGLE.
       {"CREATE TABLE bill (total SINGLE); UPDATE r SET x = 0.1; INSERT INTO bill SELECT SUM(x) "
-       "FROM r;"
-       "SELECT COUNT(*) FROM bill, (SELECT SUM(x) AS paid FROM r) s WHERE total <> paid",
-       "0"},
-      {"SELECT COUNT(*) FROM bill WHERE total = (SELECT SUM(x) FROM r)", "1"},
+       "FROM r; SELECT COUNT(*) FROM bill JOIN (SELECT CAST(SUM(x) AS SINGLE) AS paid FROM r) s "
+       "ON total = paid",
+       "1"},
   });
 }
 
