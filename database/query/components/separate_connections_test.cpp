@@ -133,6 +133,46 @@ TEST_P(SeparateConnections, AFiltersHandlerDoesWhatItLikes) {
   EXPECT_NE(seen, "0 ");
 }
 
+// The writer, who has waited longer, waits for this very handler.
+TEST_P(SeparateConnections, AHandlerSearchesBesideAWaitingWriterByAnyConnection) {
+  if (GetParam()) GTEST_SKIP() << "it waits for the writer, but not for long";
+  std::atomic<int> waits = 0;
+  SleepBetweenTries = [&, mine = std::this_thread::get_id()](auto pause) {
+    if (std::this_thread::get_id() == mine)
+      ++waits;
+    else
+      hasWaited_ = true;
+    sleep_(pause);
+  };
+  const auto search = [](const User& user) {
+    TKRVTable purse;
+    purse.SetDatabaseName(user.Database.DatabaseName());
+    purse.SetTableName("purse");
+    purse.SetFilter("money > 0");
+    purse.SetFiltered(true);
+    purse.Open();
+    EXPECT_TRUE(purse.Locate("money", {TKRVVariant(10)}));
+  };
+  User writer("writer", file_);
+  TKRVTable purse;
+  purse.SetDatabaseName("me");
+  purse.SetTableName("purse");
+  purse.Open();
+  std::jthread writing;
+  purse.SetOnFilterRecord([&](TDataSet&, bool& accept) {
+    accept = true;
+    if (writing.joinable()) return;
+    writing = std::jthread([&] { writer.Run("UPDATE purse SET money = 20"); });
+    while (!hasWaited_) std::this_thread::yield();
+    InOtherThread([&] { search(other_); });  // its end wakes the writer
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    waits = 0;
+    search(other_);
+    EXPECT_EQ(waits, 0);
+  });
+  purse.SetFiltered(true);
+}
+
 // The connections of an exclusive program treat each other like those of a single user.
 TEST_P(SeparateConnections, ThoseOfAnExclusiveProgramTakeTurns) {
   me_.Database.Close();

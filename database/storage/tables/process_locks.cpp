@@ -46,8 +46,8 @@ bool TKRVProcessLocks::IsWantedAlone(TKRVLockID session) const {
   });
 }
 
-// Whether sessions that have waited longer go first. A session that has locks already doesn't let them: they may be
-// waiting for these.
+// Whether sessions that have waited longer go first. A session or thread that has locks already doesn't let them: they
+// may be waiting for these.
 bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const {
   if (type == TKRVTableLockType::Open)
     return IsWantedAlone(session) && !table_.Database.HasTableLocks(session) &&
@@ -97,7 +97,8 @@ void TKRVProcessLocks::WakeWaiting(uint8_t types) {
 
 bool TKRVProcessLocks::HasLocks(TKRVLockID session) const {
   return std::ranges::any_of(held_, [=](const Held& held) {
-    return held.session == session && held.types != BitOf(TKRVTableLockType::Open);
+    return (held.session == session || held.thread == ThisThread()) &&
+           held.types != BitOf(TKRVTableLockType::Open);
   });
 }
 
