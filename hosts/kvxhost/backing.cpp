@@ -360,6 +360,15 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
 }
 
+Color GetBacking(const int32_t* controls, int fullScale) {
+  const int32_t* const backing = controls + KEL_BACKING_COLOR;
+  Color color = InRoles({backing[0], backing[1], backing[2]}, controls[KEL_COLOR_INDEX]);
+  if (const int64_t range = controls[KEL_PIX_MAX]; range > 0)
+    for (int& component : color)
+      component = static_cast<int>((component * int64_t{fullScale} + range / 2) / range);
+  return color;
+}
+
 BackingDefaults::BackingDefaults(int32_t* controls) : controls_(controls) { ForgetDefaults(); }
 
 void BackingDefaults::ForgetDefaults() const {

@@ -26,6 +26,9 @@ std::optional<Color> FindLitScreen(const Picture& frame);
 // it is grey. Throws UserError for a colour outside 0 to `fullScale`.
 void SetBacking(int32_t* controls, const Color& color, int fullScale);
 
+// The colour that the settings key.
+Color GetBacking(const int32_t* controls, int fullScale);
+
 // Whether the settings are for a green screen, and the picture has a blue one and nothing as green, or the like.
 bool ShowsAnotherScreen(const int32_t* controls, const Picture& frame);
 

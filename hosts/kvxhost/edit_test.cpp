@@ -156,6 +156,13 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr("for a blue backing"));
   EXPECT_TRUE(ReadPng(Path("keyed/skin.png")).pixels == ReadPng(Path("plain/skin.png")).pixels);
+
+  // Those for this one are told, as a colleague's leave haze where the light differs.
+  machine_.Write(Path("deep.kvx"),
+                 "setPixMax 65535\nsetColorIndex 1\nsetBackingColor 7710 12850 38550\n");
+  Start("-o keyed skin.png --settings deep.kvx");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("Backing colour 30,150,50, from the settings"));
 }
 
 TEST_F(Kvxhost, WhatAFrameHasTransparentShowsTheBackground) {

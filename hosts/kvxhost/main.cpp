@@ -226,11 +226,15 @@ Color BackingOf(const Shot& shot, const Color& first) {
   return *std::ranges::max_element(screens, {}, std::ranges::max);
 }
 
+void SayBacking(const Color& color, const char* source) {
+  std::printf("Backing colour %d,%d,%d, from %s (--backing sets another)\n", color[0], color[1],
+              color[2], source);
+  std::fflush(stdout);
+}
+
 void ChooseBacking(Shot& shot) {
   const Color first = GuessBacking(shot.Frame()), guess = BackingOf(shot, first);
-  std::printf("Backing colour %d,%d,%d, from the edges of %s frame (--backing sets another)\n",
-              guess[0], guess[1], guess[2], guess == first ? "the first" : "a later");
-  std::fflush(stdout);
+  SayBacking(guess, guess == first ? "the edges of the first frame" : "the edges of a later frame");
   SetBacking(shot.controls, guess, FullScale(shot));
 }
 
@@ -297,6 +301,9 @@ void ApplyOptions(Shot& shot, const Options& options) {
                  "kvxhost: the settings are for a %s backing, which the shot doesn't have\n",
                  NameOfBacking(shot.controls));
     ChooseBacking(shot);
+  } else {
+    // Those of another camera or light leave haze.
+    SayBacking(GetBacking(shot.controls, FullScale(shot)), "the settings");
   }
   defaults.Fill();
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
