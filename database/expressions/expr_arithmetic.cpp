@@ -199,7 +199,7 @@ TValueFacts TKRVExprNodeArithmetic::FindFacts() const {
     case Sum:
       if (const BaseType first = TypeOf(*Children[0]); IsBaseDateTimeType(first)) ends = first;
       if (IsBaseNumericType(type)) facts.EndsOfSpan = ends;
-      facts.IsFromSpan |= facts.EndsOfSpan != BaseType::None;
+      if (facts.EndsOfSpan != BaseType::None) facts.IsFromSpan = facts.IsAmount = true;
       break;
     case Abs:
     case Negate:

@@ -279,6 +279,12 @@ TEST_F(SqlValues, SpansMeanTheSameByEveryRoad) {
            "one) p USING (net)",
        "1"},
       {"SELECT id FROM w WHERE went - came = 0.388888888888889", "2"},  // as it is shown
+      // Overtime is a small rest of large numbers.
+      {"SELECT id FROM w WHERE (went - came) * 24 - 8.4 = 0.1", "1"},
+      {"SELECT id FROM w WHERE (ended - began) / 3600000.0 - 8.4 = 0.1", "1"},
+      {"SELECT id FROM (SELECT id, went - came AS lasted FROM w) d WHERE FLOOR((lasted * 24 - 8.4) "
+       "* 10) = 1",
+       "1"},
       // Without its end, a shift has no pause either.
       {"SELECT id FROM w WHERE " + net + " < 0 OR (went - came) * 24 - pause / 60.0 < 0", ""},
       {"SELECT id FROM (SELECT id, ended - began AS lasted, pause FROM w) d WHERE lasted - pause < "
