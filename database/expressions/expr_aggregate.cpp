@@ -87,8 +87,11 @@ void TKRVExprNodeAggregated::AddNumber(TTotal& total, const TKRVVariant& value) 
   if (!value.IsNumeric()) {
     const int code =
         Operator == TKRVExprOperator::SumOf ? errors::SumNotNumeric : errors::AverageNotNumeric;
-    throw EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'",
-                                   OperatorToString(Operator));
+    const std::string_view name = OperatorToString(Operator);
+    throw EKRVException::CreateFmt(code,
+                                   "Not numeric argument in numeric operator '%s'. Write "
+                                   "%s(CAST(a AS FLOAT)), which counts a TIME in milliseconds",
+                                   name, name);
   }
   total.hasAmounts |= value.IsAmount();
   TKRVVariant& sum = total.value;

@@ -57,6 +57,7 @@ constexpr TOtherWord kOtherFunctions[] = {
     {"STRFTIME", kDateAsText},
     {"TO_CHAR", kDateAsText},
     {"TO_DATE", "TODATE(text, 'YYYY-MM-DD'), with HH24:NN:SS for a time"},
+    {"DATE", "CAST(date AS DATE)"},
     {"DATEADD", "date + days, where an hour is 1 / 24.0"},
     {"DATEDIFF", "CAST(until AS DATE) - CAST(since AS DATE) for days"},
     {"GETDATE", "NOW"},
