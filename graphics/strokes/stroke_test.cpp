@@ -522,8 +522,9 @@ TEST(Stroke, ThickLinesAroundTinyCirclesAreRound) {
     const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, circle, true);
     for (int i = 0; i < 60 * 60; ++i) {
       const double distance = std::hypot(i % 60 - 29.5, i / 60 - 29.5);
-      if (distance < radius + 4 - 1) EXPECT_EQ(pixels[static_cast<size_t>(i)], 255) << radius;
-      if (distance > radius + 4 + 1) EXPECT_EQ(pixels[static_cast<size_t>(i)], 0) << radius;
+      const uint8_t pixel = pixels[static_cast<size_t>(i)];
+      EXPECT_TRUE(pixel == 255 || distance >= radius + 4 - 1) << radius;
+      EXPECT_TRUE(pixel == 0 || distance <= radius + 4 + 1) << radius;
     }
   }
 }
