@@ -51,7 +51,7 @@ class Pallix : public testing::Test {
   Outcome Run(const std::string& arguments, const std::string& script) {
     return Finish(Start(arguments, script));
   }
-  // What Pallix prints when a user types `text` at a terminal.
+  // Runs Pallix at a terminal at which a user types `text`, and returns what it prints.
   static Outcome Type(const std::string& arguments, const std::string& text) {
     const int user = posix_openpt(O_RDWR | O_NOCTTY);
     grantpt(user);

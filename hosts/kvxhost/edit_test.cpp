@@ -157,7 +157,7 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   EXPECT_THAT(Read("said"), HasSubstr("for a blue backing"));
   EXPECT_TRUE(ReadPng(Path("keyed/skin.png")).pixels == ReadPng(Path("plain/skin.png")).pixels);
 
-  // Those for this one are told, as a colleague's leave haze where the light differs.
+  // The backing colour of a settings file is printed, as one of another camera or light leaves haze.
   machine_.Write(Path("deep.kvx"),
                  "setPixMax 65535\nsetColorIndex 1\nsetBackingColor 7710 12850 38550\n");
   Start("-o keyed skin.png --settings deep.kvx");

@@ -302,7 +302,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
                  NameOfBacking(shot.controls));
     ChooseBacking(shot);
   } else {
-    // Those of another camera or light leave haze.
+    // The user is told: a backing colour of another camera or light leaves haze.
     SayBacking(GetBacking(shot.controls, FullScale(shot)), "the settings");
   }
   defaults.Fill();

@@ -26,7 +26,7 @@ struct TColumnType {
 // The type of a column whose values have one type in some rows and another in others. Its type is
 // None when none holds the values of both.
 TColumnType CombineTypes(const TColumnType& left, const TColumnType& right);
-// That of a column which has the values of a bound expression or, if that is empty, those of another column.
+// The type of a column that shows a bound expression or, if that is empty, the column `source`.
 TColumnType GetTypeFor(const TKRVExpression& expression, const TKRVColumn& source);
 
 class TRecordLayout {
