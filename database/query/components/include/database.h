@@ -158,7 +158,7 @@ class TKRVDatabase : public TComponent {
   // Transactions cover the file: tables in memory and temporary ones keep their changes after a
   // rollback. With HandleShared, StartTransaction opens a closed component.
   // Rollback leaves open data sets as they are: call their Cancel and Refresh. Else a form goes on showing a new order
-  // that is gone, and a ticket that is added to it belongs to the next order, which gets its number.
+  // that is gone, and an item that is added to it belongs to the next order, which gets its number.
   void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();

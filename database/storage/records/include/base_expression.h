@@ -21,10 +21,9 @@ enum class TKRVKeyRelation : uint8_t { Any, Equal, Less, Greater, LessOrEqual, G
 struct TKRVFieldComparison {
   size_t FieldNo;  // of the table
   TKRVKeyRelation Relation;
-  const TKRVVariant*
-      Value;  // the expression's, until it is evaluated or changed; a null stands for
-              // the records whose field is NULL (Equal) or is not (Greater), or for
-              // none (Less)
+  // The expression's, until it is evaluated or changed. NULL stands for the records whose field is NULL (Equal) or is
+  // not (Greater), or for none (Less).
+  const TKRVVariant* Value;
   bool IgnoreCase;
 };
 
