@@ -21,6 +21,7 @@ TKRVVariant CopyColumn(const TKRVColumn& column) {
     column.Rows->ReadLargeObject(column, field, value);
   } else {
     value.SetData({field, column.Size}, column.Type);
+    if (column.Facts.IsAmount) value.MarkAmount();
   }
   return value;
 }
