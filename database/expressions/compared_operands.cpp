@@ -70,16 +70,17 @@ void TakeAsShown(Ptr& operand) {
 }
 
 // Compares what was computed from a span as it is shown: by the traces of ended - began - pause / 1440.0, eight hours
-// may be more than eight. Amounts have none.
+// may be more than eight. Beside MONEY, all are compared as amounts, which have none.
 void TakeSpansAsShown(const std::vector<Ptr*>& operands) {
-  const auto isComparable = [](Ptr* operand) { return IsNumber(operand) && !IsList(**operand); };
+  const auto isComparable = [](Ptr* operand) {
+    return IsNumber(operand) && TypeOf(**operand) != BaseType::Currency && !IsList(**operand);
+  };
   const auto isFromSpan = [](Ptr* operand) {
     return IsFraction(*operand) && (*operand)->GetFacts().IsFromSpan;
   };
   if (std::ranges::none_of(operands, isFromSpan) || !std::ranges::all_of(operands, isComparable))
     return;
-  for (Ptr* const operand : operands)
-    if (TypeOf(**operand) != BaseType::Currency) TakeAsShown(*operand);
+  for (Ptr* const operand : operands) TakeAsShown(*operand);
 }
 
 // A text constant that is a number, such as a parameter with what somebody has typed, counts as a number beside a
