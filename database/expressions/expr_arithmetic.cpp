@@ -61,6 +61,8 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   using enum TKRVExprOperator;
   value_ = Children[0]->GetValue();
   bool hasBegun = false;
+  // Overtime is a small rest of large numbers: 500 minutes less 480 are 20, without a trace.
+  const bool isRest = facts_.IsFromSpan && !facts_.IsAmount;
   switch (Operator) {
     case Sum:
       value_.ReadAsText();
@@ -78,8 +80,10 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
           throw EKRVException::CreateFmt(errors::AdditionImpossible,
                                          "Not numeric argument in numeric operator '%s'", "-");
         }
+        if (isRest) value_.MarkAmount();
         isNegated ? value_.Subtract(term) : AddTerm(value_, term);
       }
+      if (isRest) value_.MarkAmount(false);
       break;
     case Negate:
       value_.Negate();
@@ -199,7 +203,7 @@ TValueFacts TKRVExprNodeArithmetic::FindFacts() const {
     case Sum:
       if (const BaseType first = TypeOf(*Children[0]); IsBaseDateTimeType(first)) ends = first;
       if (IsBaseNumericType(type)) facts.EndsOfSpan = ends;
-      if (facts.EndsOfSpan != BaseType::None) facts.IsFromSpan = facts.IsAmount = true;
+      facts.IsFromSpan |= facts.EndsOfSpan != BaseType::None;
       break;
     case Abs:
     case Negate:

@@ -22,7 +22,7 @@ struct TRecordPart {  // bytes that lie together
 // What is known of a value, beyond its type, from the expression that computes it.
 struct TValueFacts {
   bool IsJoinedByPlus = false;  // a text that a "+" has joined
-  bool IsAmount = false;        // MONEY, a span, or computed from one (TKRVVariant::IsAmount)
+  bool IsAmount = false;        // MONEY, or a number computed from it (TKRVVariant::IsAmount)
   bool IsFromDate = false;      // a date or a time, or computed from one
   bool IsFromSpan = false;      // a span, or computed from one
   // For a span, a number like went - came: the type of the two dates or times. A span is in milliseconds between two

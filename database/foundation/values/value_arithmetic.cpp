@@ -405,7 +405,7 @@ void TKRVVariant::Subtract(const TKRVVariant& other) {
   if (other.IsDateTime() && (null_ || IsDateTime())) {
     if (null_ || other.null_) return Clear(GetDifferenceType(type_, other.type_));
     *this = Difference(*this, other);
-    return MarkAmount();  // 500 minutes less 480 leave 20
+    return;
   }
   TKRVVariant negative = other;
   if (IsNumeric() && other.type_ == BaseType::Time && !other.null_) {

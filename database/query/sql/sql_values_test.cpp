@@ -285,6 +285,18 @@ TEST_F(SqlValues, SpansMeanTheSameByEveryRoad) {
       {"SELECT id FROM (SELECT id, went - came AS lasted FROM w) d WHERE FLOOR((lasted * 24 - 8.4) "
        "* 10) = 1",
        "1"},
+      // What is stored equals what it was reckoned from.
+      {"SELECT id FROM w WHERE CAST(went - came AS MONEY) = went - came AND id > 1", "2"},
+      {"SELECT id FROM w WHERE CAST((went - came) * wage AS FLOAT) = (went - came) * wage AND id > "
+       "1",
+       "2"},
+      {"SELECT id FROM w WHERE (went - came) * CAST(7.7 AS SINGLE) = (went - came) * "
+       "CAST(CAST(7.7 AS SINGLE) AS FLOAT) AND id = 1",
+       "1"},
+      {"SELECT id FROM w WHERE (SELECT CAST(wage AS FLOAT) FROM w WHERE id = 1) * CAST(12.1 AS "
+       "SINGLE) "
+       "= 242 AND id = 1",
+       "1"},
       // Without its end, a shift has no pause either.
       {"SELECT id FROM w WHERE " + net + " < 0 OR (went - came) * 24 - pause / 60.0 < 0", ""},
       {"SELECT id FROM (SELECT id, ended - began AS lasted, pause FROM w) d WHERE lasted - pause < "

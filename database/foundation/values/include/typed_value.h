@@ -111,8 +111,8 @@ class TKRVVariant {
     null_ = false;
     isAmount_ = false;
   }
-  // Whether the value is MONEY, what lies between two moments, or a number that was computed from these. Such results
-  // are rounded to short decimals (amount.h), and marked by the code that computes them.
+  // Whether the value is MONEY, or a number that was computed from it. Such results are rounded to short decimals
+  // (amount.h), and marked by the code that computes them.
   bool IsAmount() const { return type_ == BaseType::Currency || isAmount_; }
   void MarkAmount(bool isAmount = true) { isAmount_ = isAmount; }
   // Stores a result that was computed from this value alone.
