@@ -19,7 +19,7 @@ struct TRecordPart {  // bytes that lie together
   bool operator==(const TRecordPart&) const = default;
 };
 
-// What is known of a value, beyond its type, from the expression that computes it.
+// Facts about a value that its type doesn't tell, such as that it was computed from a date.
 struct TValueFacts {
   bool IsJoinedByPlus = false;  // a text that a "+" has joined
   bool IsAmount = false;        // MONEY, or a number computed from it (TKRVVariant::IsAmount)

@@ -285,7 +285,7 @@ TEST_F(SqlValues, SpansMeanTheSameByEveryRoad) {
       {"SELECT id FROM (SELECT id, went - came AS lasted FROM w) d WHERE FLOOR((lasted * 24 - 8.4) "
        "* 10) = 1",
        "1"},
-      // What is stored equals what it was reckoned from.
+      // A stored result equals the expression that gave it.
       {"SELECT id FROM w WHERE CAST(went - came AS MONEY) = went - came AND id > 1", "2"},
       {"SELECT id FROM w WHERE CAST((went - came) * wage AS FLOAT) = (went - came) * wage AND id > "
        "1",
