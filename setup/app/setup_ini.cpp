@@ -4,6 +4,7 @@
 #include <iostream>
 #include <iterator>
 #include <sstream>
+#include <variant>
 
 #include "command_line.h"
 #include "drive_path.h"
@@ -22,28 +23,34 @@ namespace {
 using namespace message;
 using Parser = CBsrOptionParser;
 
-// The settings of a package, but for [Files].
-struct KnownSetting {
-  std::string_view section, key;
-  enum { Text, Switch, LanguageCode, LanguageCodes } kind = Text;
+using TextOption = std::string SetupOptions::*;
+using SwitchOption = bool SetupOptions::*;
+
+// A setting of a package, and the option that it sets.
+struct PackageSetting {
+  const char *section, *key;
+  std::variant<TextOption, SwitchOption> option;     // null: none
+  enum { Always, UnlessOverruled } isRead = Always;  // see SetupOptions::interfaceOptionsGiven
 };
-constexpr KnownSetting kKnownSettings[] = {
-    {"General", "AppId"},
-    {"General", "AppName"},
-    {"General", "DisplayName"},
-    {"General", "SetupLang", KnownSetting::LanguageCode},
-    {"General", "Gui", KnownSetting::Switch},
-    {"General", "ErrorMessages", KnownSetting::Switch},
-    {"General", "Languages", KnownSetting::LanguageCodes},
-    {"General", "SourcePath"},
-    {"General", "Readme", KnownSetting::Switch},
-    {"General", "ForceOverwrite", KnownSetting::Switch},
-    {"Tools", "ZoVaV32Service", KnownSetting::Switch},
-    {"Tools", "NoToolSelect", KnownSetting::Switch},
-    {"Tools", "Shortcuts", KnownSetting::Switch},
-    {"Driver", "Win32", KnownSetting::Switch},
-    {"Driver", "nqdos.exe", KnownSetting::Switch},
-    {"Driver", "nqwin.dll", KnownSetting::Switch},
+
+// All but [Files], in the order in which they are read.
+constexpr PackageSetting kSettings[] = {
+    {"General", "AppId", TextOption()},  // read by ReadSetupIni
+    {"General", "AppName", &SetupOptions::appName},
+    {"General", "DisplayName", &SetupOptions::displayName},
+    {"General", "SetupLang", &SetupOptions::setupLang, PackageSetting::UnlessOverruled},
+    {"General", "Gui", &SetupOptions::gui, PackageSetting::UnlessOverruled},
+    {"General", "ErrorMessages", &SetupOptions::errorMessages, PackageSetting::UnlessOverruled},
+    {"General", "Languages", &SetupOptions::languages},
+    {"General", "SourcePath", &SetupOptions::sourcePath},
+    {"General", "Readme", &SetupOptions::readme},
+    {"General", "ForceOverwrite", &SetupOptions::forceOverwrite},
+    {"Tools", "ZoVaV32Service", &SetupOptions::serverAsService},
+    {"Tools", "NoToolSelect", &SetupOptions::noToolSelect},
+    {"Tools", "Shortcuts", &SetupOptions::shortcuts},
+    {"Driver", "Win32", SwitchOption()},  // like the next two, it is only checked
+    {"Driver", "nqdos.exe", SwitchOption()},
+    {"Driver", "nqwin.dll", SwitchOption()},
 };
 
 // Whether each word has the code of a language.
@@ -60,13 +67,14 @@ bool HasOnlyLanguages(std::string text) {
 }
 
 // Whether the value has an effect.
-bool IsUnderstood(const KnownSetting& setting, const std::string& value) {
-  if (setting.kind == KnownSetting::LanguageCodes) return HasOnlyLanguages(value);
-  if (setting.kind == KnownSetting::LanguageCode)
-    return value.empty() || LanguageFromCode(value) != 0;
+bool IsUnderstood(const PackageSetting& setting, const std::string& value) {
+  if (value.empty()) return true;
+  if (const auto* text = std::get_if<TextOption>(&setting.option)) {
+    if (*text == &SetupOptions::languages) return HasOnlyLanguages(value);
+    return *text != &SetupOptions::setupLang || LanguageFromCode(value) != 0;
+  }
   const size_t digits = value.starts_with('-') || value.starts_with('+');
-  return setting.kind == KnownSetting::Text || value.empty() ||
-         (value.size() > digits && value[digits] >= '0' && value[digits] <= '9');
+  return value.size() > digits && value[digits] >= '0' && value[digits] <= '9';
 }
 
 // Notes the misspelt keys and values, for the log.
@@ -75,7 +83,7 @@ void FindIgnoredSettings(CBsrSettings& ini, SetupOptions& options) {
     ini.Select(section);
     for (const std::string& key : ini.EnumValues()) {
       const std::string value = ini.ReadString(key);
-      const bool isUnderstood = std::ranges::any_of(kKnownSettings, [&](const KnownSetting& known) {
+      const bool isUnderstood = std::ranges::any_of(kSettings, [&](const PackageSetting& known) {
         return known.section == section && platform::EqualIgnoringCase(known.key, key) &&
                IsUnderstood(known, value);
       });
@@ -95,18 +103,18 @@ bool ReadSwitch(CBsrSettings& ini, const char* key) {
   return number == 1;
 }
 
-void ReadGeneral(CBsrSettings& ini, SetupOptions& options) {
-  options.appName = ini.ReadString("AppName");
-  options.displayName = ini.ReadString("DisplayName");
-  if (!options.interfaceOptionsGiven) {
-    options.setupLang = ini.ReadString("SetupLang");
-    options.gui = ReadSwitch(ini, "Gui");
-    options.errorMessages = ReadSwitch(ini, "ErrorMessages");
+void ReadSettings(CBsrSettings& ini, SetupOptions& options) {
+  for (const PackageSetting& setting : kSettings) {
+    if (setting.isRead == PackageSetting::UnlessOverruled && options.interfaceOptionsGiven)
+      continue;
+    ini.Select(setting.section);
+    if (const auto* flag = std::get_if<SwitchOption>(&setting.option)) {
+      const bool isOn = ReadSwitch(ini, setting.key);
+      if (*flag) options.*(*flag) = isOn;
+    } else if (const auto text = std::get<TextOption>(setting.option)) {
+      options.*text = ini.ReadString(setting.key);
+    }
   }
-  options.languages = ini.ReadString("Languages");
-  options.sourcePath = ini.ReadString("SourcePath");
-  options.readme = ReadSwitch(ini, "Readme");
-  options.forceOverwrite = ReadSwitch(ini, "ForceOverwrite");
 }
 
 // The value is "disk, path".
@@ -201,15 +209,7 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
     ShowMessage({GetText(kInvalidAppId), MessageBox::Icon::Error});
     return false;
   }
-  ReadGeneral(ini, options);
-
-  ini.Select("Tools");
-  options.serverAsService = ReadSwitch(ini, "ZoVaV32Service");
-  options.noToolSelect = ReadSwitch(ini, "NoToolSelect");
-  options.shortcuts = ReadSwitch(ini, "Shortcuts");
-
-  ini.Select("Driver");
-  for (const char* key : {"Win32", "nqdos.exe", "nqwin.dll"}) ReadSwitch(ini, key);  // checked only
+  ReadSettings(ini, options);
   FindIgnoredSettings(ini, options);
 
   ini.Select("Files");
