@@ -52,6 +52,11 @@ printf 'setPixMax 255\nsetCleanPlate 1\nsetFlare 0\n' >saved.settings
 kvxhost -o plain --set Flare=0 deep.png >/dev/null
 kvxhost -o saved --settings saved.settings deep.png >/dev/null
 cmp plain/deep.png saved/deep.png || failed=1
+# A backing colour in numbers for 8 bits is almost black there. Black is the same in both.
+said=$(kvxhost -o dark --backing 30,180,60 deep.png 2>&1)
+[[ $said == *'give --backing 7710,46260,15420'* ]] || { echo "Of a colour for 8 bits, kvxhost says: $said" && failed=1; }
+said=$(kvxhost -o dark --backing 0,0,0 deep.png 2>&1)
+[[ $said != *'almost black'* ]] || { echo "Of a black backing, kvxhost says: $said" && failed=1; }
 
 # The library leaves SIGPIPE to its host: a program whose reader has gone ends quietly.
 mkfifo unread

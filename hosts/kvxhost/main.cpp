@@ -277,6 +277,17 @@ void DisableMissingInputs(Shot& shot) {
   }
 }
 
+// A colour in numbers for 8 bits is almost black in frames of 16 bits, where each is 257 times as large.
+void WarnOfSmallNumbers(const Color& backing, int fullScale) {
+  const int largest = std::ranges::max(backing);
+  if (fullScale == 255 || largest == 0 || largest > 255) return;
+  const auto [r, g, b] = backing;
+  std::fprintf(stderr,
+               "kvxhost: the backing colour %d,%d,%d is almost black in frames of 16 bits; "
+               "if it is meant for 8 bits, give --backing %d,%d,%d\n",
+               r, g, b, r * 257, g * 257, b * 257);
+}
+
 void ApplyOptions(Shot& shot, const Options& options) {
   const BackingDefaults defaults(shot.controls);
   // A background is for the composite, unless settings that are over one choose another image.
@@ -292,6 +303,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
   }
   if (options.backing) {
     SetBacking(shot.controls, *options.backing, FullScale(shot));
+    WarnOfSmallNumbers(*options.backing, FullScale(shot));
   } else if (KelNoBacking(shot.controls)) {
     ChooseBacking(shot);
     // The window reads the preferences for a shot without a backing only, and now there is one.
