@@ -100,6 +100,16 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   }
 }
 
+// A text constant that is a truth value, such as 'no', counts as one beside a truth value, as where it is stored.
+void CountTextsAsTruth(const std::vector<Ptr*>& operands) {
+  const auto isTruth = [](Ptr* operand) { return TypeOf(**operand) == BaseType::Logical; };
+  // Beside a column of text, it stays what it is.
+  if (!isTruth(operands[0]) && !std::ranges::all_of(std::span(operands).subspan(1), isTruth))
+    return;
+  for (Ptr* const operand : operands)
+    if (TKRVExprNodeConst* const constant = (*operand)->AsConst()) constant->Value.ReadAsTruth();
+}
+
 // Beside what lies between two moments, a number of days as in went - came < '00:05', a TIME and a text that is one
 // count as a part of a day.
 void MatchTime(const Ptr& span, Ptr& time) {
@@ -152,6 +162,7 @@ void MatchOperands(const std::vector<Ptr*>& operands) {
   };
   if (!others.empty() && std::ranges::all_of(others, isSameSpan))
     MatchTime(*others.front(), *operands[0]);
+  CountTextsAsTruth(operands);
   CountTextsAsNumbers(operands);
   TakeSpansAsShown(operands);
 }

@@ -193,6 +193,13 @@ void TKRVVariant::ReadAsText() {
   *this = MakeText(ReadUtf8(*this, room), BaseType::String, BaseType::WideString);
 }
 
+void TKRVVariant::ReadAsTruth() {
+  if (!IsString()) return;
+  TKRVVariant truth = *this;
+  truth.SetDataType(BaseType::Logical);
+  if (!truth.null_) *this = std::move(truth);
+}
+
 TKRVVariant TKRVVariant::Converted(BaseType type) const {
   CheckNotNull();
   return ConvertValue(*this, type);

@@ -172,16 +172,17 @@ TEST_F(TableTest, FindsRecordsByTheirValues) {
   EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
 }
 
-TEST_F(TableTest, FindsNumbersByTypedTexts) {
+TEST_F(TableTest, FindsNumbersAndTruthValuesByTypedTexts) {
   MemoryTable prices("Prices");
   prices.FieldDefs = {{.Name = "Amount", .DataType = ftCurrency},
                       {.Name = "Rate", .DataType = ftFloat},
                       {.Name = "Count", .DataType = ftInteger},
-                      {.Name = "Code", .DataType = ftString, .Size = 9}};
+                      {.Name = "Code", .DataType = ftString, .Size = 9},
+                      {.Name = "Paid", .DataType = ftBoolean}};
   prices.CreateTable();
   prices.Open();
-  prices.AppendRecord({12.5, 0.1 + 0.2, 7, "7.0"});
-  prices.AppendRecord({1 / 3.0, 1e20, 1000, "12.50"});
+  prices.AppendRecord({12.5, 0.1 + 0.2, 7, "7.0", "no"});
+  prices.AppendRecord({1 / 3.0, 1e20, 1000, "12.50", "no"});
   const struct {
     const char *field, *text;
     bool isFound;
@@ -189,7 +190,8 @@ TEST_F(TableTest, FindsNumbersByTypedTexts) {
                {"Amount", "12,50", false}, {"Amount", "0.3333", true}, {"Rate", "0.30", true},
                {"Rate", "1e20", true},     {"Rate", "0.31", false},    {"Count", "007", true},
                {"Count", "1000.0", true},  {"Count", "7.5", false},    {"Count", "seven", false},
-               {"Code", "12.50", true},    {"Code", "12.5", false}};
+               {"Code", "12.50", true},    {"Code", "12.5", false},    {"Paid", "no", true},
+               {"Paid", "yes", false}};
   for (const auto& [field, text, isFound] : cases)
     EXPECT_EQ(prices.Locate(field, {text}), isFound) << field << " " << text;
   EXPECT_TRUE(prices.Locate("Amount", {"12.50"}, {.CaseInsensitive = true, .PartialKey = true}));

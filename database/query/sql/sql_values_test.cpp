@@ -177,6 +177,35 @@ TEST_F(SqlValues, TextsThatAreNumbersCountAsNumbersBesideNumbers) {
   }
 }
 
+TEST_F(SqlValues, TextsThatAreTruthValuesCountAsOneBesideThem) {
+  RunSQL(
+      "CREATE TABLE p (id INTEGER, news BOOLEAN, sms BOOLEAN, word VARCHAR(5));"
+      "INSERT INTO p VALUES (1, 'yes', 'no', 'yes'); INSERT INTO p VALUES (2, 'no', 'no', 'False');"
+      "INSERT INTO p VALUES (3, NULL, 'yes', 'no')");
+  constexpr TCase kConditions[] = {
+      {"news <> 'no'", "1"},
+      {"'N' = news", "2"},
+      {"news IN ('0', 'false')", "2"},
+      {"'yes' IN (news, sms)", "1; 3"},
+      {"news BETWEEN 'no' AND 'no'", "2"},
+      {"CASE news WHEN 'no' THEN 1 ELSE 0 END = 1", "2"},
+      {"id IN (SELECT MIN(id) FROM p GROUP BY sms HAVING MAX(news) = 'yes')", "1"},
+      // Other texts, and columns of text, are compared letter by letter.
+      {"news <> 'never'", "1; 2"},
+      {"news LIKE 'T%'", "1"},
+      {"news = word", "2"},
+      {"word IN ('yes', news)", "1; 2"},
+  };
+  for (const auto& [condition, ids] : kConditions)
+    EXPECT_EQ(RunSQL(std::string("SELECT id FROM p WHERE ") + condition + " ORDER BY id"), ids)
+        << condition << Message();
+  TKRVVariant& wanted = AddParameter("wanted");
+  for (const auto& [given, ids] : {std::pair("yes", "1"), {"no", "2"}, {"never", ""}}) {
+    wanted = TKRVVariant(given);
+    EXPECT_EQ(RunSQL("SELECT id FROM p WHERE news = :wanted"), ids) << given;
+  }
+}
+
 // Functions of constants and parameters are computed once for each run, not for each row.
 TEST_F(SqlValues, FunctionsOfParametersFollowThem) {
   RunSQL(

@@ -52,6 +52,7 @@ void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKR
   tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
   Test& test = tests_.back();
   if (IsBaseNumericType(shown->Type)) test.value = ReadNumber(value, shown->Type);
+  if (shown->Type == BaseType::Logical) test.value.ReadAsTruth();
   if (!MayGoOn(test) || !IsBaseStringType(shown->Type)) return;
   auto [first, behind] = FindTextsWith(value, shown->Type, options_.CaseInsensitive);
   test.first = std::move(first);

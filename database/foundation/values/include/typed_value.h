@@ -151,7 +151,8 @@ class TKRVVariant {
   // Turns a large object into the text that it holds, up to its first zero. The bytes of a BLOB are read as UTF-8 or,
   // where they aren't valid, in code page 1252, as in older files. Other values stay.
   void ReadLargeObjectAsText();
-  void ReadAsText();  // the same, also for BYTES and VARBYTES
+  void ReadAsText();   // the same, also for BYTES and VARBYTES
+  void ReadAsTruth();  // makes a text that is a truth value, such as 'no', one; other values stay
 
   // Strings are UTF-8. Text without a type becomes a wide one when code page 1252 lacks one of its
   // characters; for a value that can't be wide that raises CharacterUnknown, and text that isn't UTF-8
