@@ -219,14 +219,19 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
     year = wholeNumber(*value.Children[0]);
     month = -wholeNumber(*value.Children[1]);
     day = -wholeNumber(*value.Children[2]);
+  } else if (value.Operator == TKRVExprOperator::Divide &&
+             value.Children[0]->Operator == TKRVExprOperator::Divide) {
+    year = wholeNumber(*value.Children[0]->Children[0]);
+    month = wholeNumber(*value.Children[0]->Children[1]);
+    day = wholeNumber(*value.Children[1]);
   }
-  if (!IsBetween(int64_t{1000}, year, int64_t{9999})) return;
-  const auto date =
-      DayFromCalendar({static_cast<int>(year), static_cast<int>(month), static_cast<int>(day)});
-  if (!date) return;
-  throw EKRVException::CreateFmt(
-      digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
-      "A date needs quotes: write '%s'", DateToText(*date));
+  if (day > 31) std::swap(year, day);     // 31-12-2024
+  if (month > 12) std::swap(month, day);  // 12/31/2024
+  if (!IsBetween(1000, year, 9999) ||
+      !DayFromCalendar({static_cast<int>(year), static_cast<int>(month), static_cast<int>(day)}))
+    return;
+  throw EKRVException(digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
+                      "A date needs quotes: write 'YYYY-MM-DD'");
 }
 
 std::string GetTypeHint(const TKRVLexer& lexer, bool isCast) {

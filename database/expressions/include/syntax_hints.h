@@ -22,8 +22,8 @@ std::string GetTypeHint(const TKRVLexer& lexer, bool isCast);
 inline constexpr std::string_view kRoundingHint =
     ". For two decimals, write SIGN(a) * FLOOR(0.5 + ABS(a) * 100) / 100.0";
 
-// Throws for a value like 2024-01-31, which is the number 1992, or 20240131, which is no day either, where it is stored
-// or compared as a date.
+// Throws for a value like 2024-01-31 or 1/31/2024, which are the numbers 1992 and 0, or 20240131, which is no day
+// either, where it is stored or compared as a date.
 void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside);
 
 }  // namespace krv
