@@ -78,7 +78,8 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
         if ((isNegated || (constant && constant->IsTaken)) && value_.IsString() &&
             !value_.IsNull() && term.IsNumeric() && !term.IsNull()) {
           throw EKRVException::CreateFmt(errors::AdditionImpossible,
-                                         "Not numeric argument in numeric operator '%s'", "-");
+                                         "Not numeric argument in numeric operator '-'%s",
+                                         kTextHint);
         }
         if (isRest) value_.MarkAmount();
         isNegated ? value_.Subtract(term) : AddTerm(value_, term);

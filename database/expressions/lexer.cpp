@@ -312,13 +312,18 @@ class TTokenizer {
       token_.Text.remove_prefix(1);
       if (params_) param = params_->FindParam(token_.Text);
     }
+    // In 10:00 without quotes, ":00" is read as a parameter.
+    const bool mayBeTime = !token_.Text.empty() && IsDigit(token_.Text.front());
+    const std::string_view hint =
+        mayBeTime ? ". A date or time needs quotes, as '2026-05-15 10:00'" : "";
     if (!param) {
-      throw EKRVException::CreateFmt(errors::ParameterMissing, "Value for parameter '%s' not found",
-                                     token_.Text);
+      throw EKRVException::CreateFmt(errors::ParameterMissing,
+                                     "Value for parameter '%s' not found%s", token_.Text, hint);
     }
     if (param->DataType() == BaseType::None) {
       throw EKRVException::CreateFmt(errors::ParameterTypeUnknown,
-                                     "Parameter \"%s\" is of an unknown data type", param->Name);
+                                     "Parameter \"%s\" is of an unknown data type%s", param->Name,
+                                     hint);
     }
     token_.TokenType = tktParameter;
     token_.ParamValue = &lexer_.values_.emplace_back(*param);

@@ -449,8 +449,8 @@ void TKRVVariant::Negate() {
       return SetAsBoolean(!GetAsBoolean());
     default:
       throw EKRVException::CreateFmt(errors::NegationImpossible,
-                                     "Cannot invert value with not numeric type '%s'",
-                                     BaseTypeToSQLName(type_));
+                                     "Cannot invert value with not numeric type '%s'%s",
+                                     BaseTypeToSQLName(type_), kTextHint);
   }
 }
 

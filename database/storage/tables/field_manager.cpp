@@ -179,7 +179,7 @@ int64_t TKRVBaseFieldManager::GetLastAutoincValue(const TKRVBaseSession& session
   if (found != session.SequenceValues.end()) return found->second;
   throw EKRVException::CreateFmt(
       errors::AutoincFieldUnknown,
-      "No SequenceLastValue in session for sequence '%s'. Call GetNextVal first", Defs[field].Name);
+      "This session has added no record with an AUTOINC number for field '%s'", Defs[field].Name);
 }
 
 void TKRVBaseFieldManager::RecordToBuffer(const std::byte* stored, std::byte* record) const {
