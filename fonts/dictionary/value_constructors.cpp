@@ -10,6 +10,7 @@ constexpr int64_t kMaxItems = 1 << 24;
 constexpr int64_t kPanoseLength = 10, kFauxInfoLength = 20;
 
 constexpr Atom kDataKeys[] = {KERJET_DATA_KEYS(KERJET_LIST_KEY)};
+constexpr Atom kNameKeys[] = {KERJET_NAME_KEYS(KERJET_LIST_KEY)};
 
 bool IsOneOf(Atom key, std::initializer_list<Atom> keys) {
   return std::ranges::find(keys, key) != keys.end();
@@ -81,11 +82,8 @@ Ref<DictVal> ConstructValue(KJFontDict& font, Atom key, const void* raw) {
   if (std::ranges::find(kDataKeys, key) == std::end(kDataKeys)) return MakeRef<VoidPtrObj>(raw);
   if (!raw) return nullptr;
 
-  if (IsOneOf(key, {fullname, familyname, stylename, fullnameNative, familynameNative,
-                    stylenameNative, fontname, registry, ordering, kj_OS2VendorID, boldTogglePSName,
-                    italicTogglePSName, FONDPSName, CMapFromFONDName, kj_OTFFeatures})) {
+  if (std::ranges::find(kNameKeys, key) != std::end(kNameKeys))
     return NameValue(font, key, static_cast<const char*>(raw));
-  }
   if (const auto count = WordCount(font, key, raw)) return CopyOf<int32_t>(raw, *count);
 
   if (IsOneOf(key, {defaulttype1encoding, platformtype1encoding, kj_currentencodingvector,

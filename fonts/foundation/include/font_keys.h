@@ -5,12 +5,15 @@
 #include "atom.h"
 
 // clang-format off
-#define KERJET_DATA_KEYS(KEY)                                                                     \
-  /* An atom */                                                                                   \
+// Keys whose values are atoms.
+#define KERJET_NAME_KEYS(KEY)                                                                     \
   KEY(fullname) KEY(familyname) KEY(stylename) KEY(fullnameNative) KEY(familynameNative)          \
   KEY(stylenameNative) KEY(fontname) KEY(registry) KEY(ordering) KEY(kj_OS2VendorID)              \
   KEY(boldTogglePSName) KEY(italicTogglePSName) KEY(FONDPSName) KEY(CMapFromFONDName)             \
-  KEY(kj_OTFFeatures)                                                                             \
+  KEY(kj_OTFFeatures)
+
+#define KERJET_DATA_KEYS(KEY)                                                                     \
+  KERJET_NAME_KEYS(KEY)                                                                           \
   /* An integer */                                                                                \
   KEY(weightclass) KEY(widthclass) KEY(angleclass) KEY(fonttype) KEY(numdesignaxes)               \
   KEY(usesstandardencoding) KEY(technology) KEY(supplement) KEY(numglyphs) KEY(writingscript)     \
