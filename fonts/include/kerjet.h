@@ -980,7 +980,8 @@ enum {
 KJ_EXPORT KJBool KJStreamPSProcSet(const char* name, int16_t level, int32_t* size,
                                    KJStream* output);
 
-/* Writes the whole font, with the procedure sets that it needs, and with codes for strings. */
+/* Writes the whole font, with the procedure sets that it needs, and with codes for strings: a PostScript font keeps
+ * its own encoding, a TrueType font takes KJEncodingPlatform, which is code page 1252 for Western ones. */
 KJ_EXPORT KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
                                 const KJPSDeviceSettings* device, KJStream* output);
 
