@@ -383,7 +383,7 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
     ASSERT_TRUE(AddFolder(Fonts() / name));
     ASSERT_TRUE(font = Find(name));
     const std::string sent = print(KJTTDownloadType1, "none");
-    for (const char* glyph : {"/a.g14 ", "/b.g15 ", "/uniE088 ", "/uniE089 ", "/dotlessj "})
+    for (const char* glyph : {"/a.g14 ", "/b.g15 ", "/uniE088 ", "/uniE089 "})
       EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
     const std::string resident = print(KJTTDownloadType1, name);
     for (const char* glyph : {"/Asmall ", "/uniE087 "})
@@ -392,6 +392,26 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
   ASSERT_TRUE(font = Find("PrivateTrueType"));
   const std::string texts = print(KJTTDownloadCID, "none");
   EXPECT_TRUE(Has(texts, "<000e0061000f00620010e0880011e08900120237>")) << texts;
+}
+
+TEST_F(Printing, AGlyphKeepsOnlyANameThatTellsItsCharacter) {
+  const std::vector<KJGlyphEntry> glyphs = {
+      {0, 0, 18, nullptr}, {0, 0, 19, nullptr}, {0, 0, 20, nullptr}, {0, 0, 21, nullptr}};
+  for (const char* name : {"PrivateTrueType", "PrivateCFF"}) {
+    SCOPED_TRACE(name);
+    Install("../layout_font/" + std::string(name) + ".ttf", Path(name) / "font.ttf");
+    ASSERT_TRUE(AddFolder(Fonts() / name));
+    ASSERT_TRUE(font = Find(name));
+    PrintJob job(binder, kTextOnly);
+    const std::string sent = Show(job, glyphs);
+    for (const char* glyph : {"/uni0237 ", "/uni0394 ", "/hyphen ", "/uni2126 "})
+      EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
+    PrintJob withFont(binder, kTextOnly);
+    withFont.residentFonts = {name};
+    const std::string asked = Show(withFont, glyphs);
+    for (const char* glyph : {"/dotlessj ", "/Delta ", "/uni00AD ", "/uni2126 "})
+      EXPECT_TRUE(Has(asked, glyph)) << "The printer's own font has " << glyph << asked;
+  }
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

@@ -84,8 +84,10 @@ feature ss02 { script grek; sub a by i; } ss02;
 feature kern { script DFLT; pos a b -50; } kern;
 """
 
-# Two small capitals, an icon, an ornament, and a letter whose name alone stands for a private-use character.
-PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089", 0x237: "dotlessj"}
+# Two small capitals, an icon and an ornament. Then glyphs whose names readers take for other characters: a private one,
+# the sign of an increment and a soft hyphen. The last shows both the letter Omega and the sign that its name tells.
+PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089", 0x237: "dotlessj",
+           0x394: "Delta", 0x2D: "uni00AD", 0xAD: "uni00AD", 0x3A9: "uni2126", 0x2126: "uni2126"}
 PRIVATE_FEATURES = """
 languagesystem latn dflt;
 feature smcp { sub a by Asmall; sub b by uniE087; } smcp;
@@ -105,7 +107,7 @@ def mort_table():
 
 
 def write(name, features, mort=None, others={}, is_truetype=True):
-    glyphs = [*GLYPHS, *others.values()]
+    glyphs = [*GLYPHS, *dict.fromkeys(others.values())]
     font = FontBuilder(1000, isTTF=is_truetype)
     font.setupGlyphOrder(glyphs)
     font.setupCharacterMap({ord(letter): letter for letter in LETTERS} | {JOINER: "i"} | others)

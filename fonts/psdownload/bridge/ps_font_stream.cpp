@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "character_properties.h"
+#include "cmap_choice.h"
 #include "engine_status.h"
 #include "fdl_support.h"
 #include "glyph_names.h"
@@ -45,28 +46,38 @@ bool TellsText(std::string_view name) {
   }
 }
 
-// Names the glyphs that have none by the characters that they show. `taken` has all names so far.
-void NameByCharacters(KJFontDict& font, std::span<String> names, HashSet<String>& taken) try {
-  if (std::ranges::count(names, String()) == 0) return;
-  Vector<std::pair<int, char16_t>> characters(names.size());  // each with its preference
-  {
-    const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+// The character that each glyph shows, or 0. Without a Unicode subtable the font's decoder tells it, which settles for
+// similar characters, too.
+Vector<char16_t> CharactersOfGlyphs(KJFontDict& font, const CmapSubtable* unicode,
+                                    size_t glyphCount) {
+  Vector<char16_t> characters(glyphCount);
+  try {
+    const auto decoder =
+        unicode ? Locked<StringDecoder>()
+                : GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
     for (char16_t character = ' '; character < 0xFFFE; ++character) {
       if (IsHighSurrogate(character) || IsLowSurrogate(character)) continue;
-      const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
-      if (glyph >= names.size() || !names[glyph].empty()) continue;
-      const std::pair candidate(GetUnicodePreference(character), character);
-      if (!characters[glyph].second || candidate.first > characters[glyph].first)
-        characters[glyph] = candidate;
+      const uint32_t glyph = unicode ? unicode->GlyphOf(character)
+                                     : decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
+      if (glyph == 0 || glyph >= glyphCount) continue;
+      char16_t& best = characters[glyph];
+      if (!best || GetUnicodePreference(character) > GetUnicodePreference(best)) best = character;
     }
+  } catch (const StatusError&) {
+  } catch (const platform::DamagedData&) {
   }
-  for (size_t id = 0; id < names.size(); ++id) {
-    if (!names[id].empty() || !characters[id].second) continue;
-    String name = NameOfCharacter(characters[id].second);
-    if (!IsReservedGlyphName(name) && taken.insert(name).second) names[id] = std::move(name);
-  }
-} catch (const StatusError&) {
-} catch (const platform::DamagedData&) {
+  return characters;
+}
+
+// Whether readers take the name of a glyph for a character that it doesn't show: many fonts call the Greek letter
+// "Delta", which tells the sign of an increment. A glyph that shows several, of which `character` is the most natural
+// one, may have the name of any, but not that of a soft hyphen if it is the hyphen.
+bool TellsAnother(std::string_view name, size_t glyph, char16_t character,
+                  const CmapSubtable& unicode) {
+  constexpr char16_t kLastOfASCII = '~';
+  const char16_t told = GlyphNameToUnicode(name.substr(0, name.find('.')));
+  if (!told || !character || IsPrivateUse(character) || told == character) return false;
+  return character <= kLastOfASCII || unicode.GlyphOf(told) != glyph;
 }
 
 char16_t FirstUnit(std::span<const uint8_t> text) {
@@ -122,13 +133,7 @@ void NameByFeatures(KJFontDict& font, std::span<String> names, HashSet<String>& 
   const auto toText = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
   for (size_t id = 0; id < names.size(); ++id) {
     if (isDone(names[id])) continue;
-    const bool isNamed = !names[id].empty();
-    if (isNamed) {
-      // A name such as "dotlessj" stays: TextsOf tells no text for a glyph that shows a character.
-      const CodeRun character = CharacterOf(*toText, id);
-      if (character && !IsForPrivateUse(character)) continue;
-    }
-    const String text = TextByFeatures(font, *toText, id, isNamed);
+    const String text = TextByFeatures(font, *toText, id, !names[id].empty());
     String name;
     for (size_t at = 0; at + 1 < text.size(); at += 2)
       name +=
@@ -154,17 +159,27 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount, bool isOfJo
   const auto keepOwn = [&](auto isKept) {
     for (size_t id = 0; id < own.size(); ++id) {
       if (names[id].empty() && IsRegularName(own[id]) && !IsReservedGlyphName(own[id]) &&
-          isKept(own[id]) && taken.insert(String(own[id])).second)
+          isKept(id) && taken.insert(String(own[id])).second)
         names[id] = own[id];
     }
   };
   if (notdef < names.size()) names[notdef] = atom::kNotdef.view();
-  const auto any = [](std::string_view) { return true; };
-  if (font.technology() == Technology::Type1) {
+  const auto any = [](size_t) { return true; };
+  const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
+  const bool mustTellText = isOfJob && unicode;
+  if (font.technology() == Technology::Type1 && !mustTellText) {
     keepOwn(any);
   } else {
-    keepOwn(TellsText);
-    NameByCharacters(font, names, taken);
+    const Vector<char16_t> characters = CharactersOfGlyphs(font, unicode.get(), names.size());
+    keepOwn([&](size_t id) {
+      return TellsText(own[id]) &&
+             !(mustTellText && TellsAnother(own[id], id, characters[id], *unicode));
+    });
+    for (size_t id = 0; id < names.size(); ++id) {
+      if (!names[id].empty() || !characters[id]) continue;
+      String name = NameOfCharacter(characters[id]);
+      if (!IsReservedGlyphName(name) && taken.insert(name).second) names[id] = std::move(name);
+    }
   }
   if (isOfJob || font.technology() != Technology::Type1)
     NameByFeatures(font, names, taken, isOfJob);
