@@ -266,12 +266,15 @@ void TDataSet::ShowSpare() {
   active_.swap(spare_);
 }
 
-bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find) {
-  if (!find(spare_.get())) return false;
+bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find, bool isSearch) {
+  if (!find(spare_.get())) {
+    found_.clear();
+    return false;
+  }
   ShowSpare();
-  ++searches_;
   hasRecord_ = true;
   bof_ = eof_ = false;
+  if (isSearch && GetCanModify()) found_ = GetBookmark();
   DataEvent(deDataSetChange);
   return true;
 }
@@ -333,11 +336,10 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   NotifyWhileOpen(BeforeScroll);
   InternalGotoBookmark(bookmark);
   const auto read = [this](std::byte* buffer) { return GetRecord(buffer, gmCurrent) == grOK; };
-  if (!GoToFound(read)) {
+  if (!GoToFound(read, false)) {
     UpdateCursorPos();
     DatabaseError("Record not found", this);
   }
-  --searches_;  // going back by a bookmark isn't a search, see CheckStillAt
   Notify(AfterScroll);
 }
 
@@ -370,8 +372,25 @@ void TDataSet::CheckCanModify() const {
   if (!GetCanModify()) DatabaseError("Cannot modify a read-only dataset", this);
 }
 
-void TDataSet::Attempt(void (TDataSet::*operation)(), ErrorEvent onError) {
+// Called before each try to edit or delete the record that the user has chosen. Throws if a handler has led away from
+// it, as Refresh does when another user has deleted it. But a handler may search for another record, which is chosen
+// then.
+void TDataSet::CheckStillAt(TBookmark& chosen) {
+  if (!Active()) return;
+  TBookmark identity = GetIdentity();
+  if (identity != chosen && (identity.empty() || GetBookmark() != found_))
+    DatabaseError("Record not found", this);
+  chosen = std::move(identity);
+  found_.clear();
+}
+
+// `chosen` is the identity of the record that is to be edited or deleted; empty: a record is stored.
+void TDataSet::Attempt(void (TDataSet::*operation)(), ErrorEvent onError, TBookmark chosen) {
   for (;;) {
+    if (!chosen.empty()) {
+      CheckStillAt(chosen);
+      UpdateCursorPos();
+    }
     try {
       return (this->*operation)();
     } catch (const std::exception& error) {
@@ -379,6 +398,7 @@ void TDataSet::Attempt(void (TDataSet::*operation)(), ErrorEvent onError) {
       if (onError) onError(*this, error, action);
       if (action == daFail) throw;
       if (action == daAbort) throw EAbort();
+      CheckActive();
     }
   }
 }
@@ -422,14 +442,6 @@ void TDataSet::BeginInsert(bool append) {
 
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
-// Called after BeforeEdit and BeforeDelete. Throws if the handler has led away from the record that the user has
-// chosen, as a Refresh does when another user has deleted it. A handler may search for another record, which is changed
-// then.
-void TDataSet::CheckStillAt(const TBookmark& identity, int searches) {
-  if (Active() && searches_ == searches && GetIdentity() != identity)
-    DatabaseError("Record not found", this);
-}
-
 void TDataSet::Edit() {
   const Operation operation(*this);
   CheckCanMove();
@@ -438,13 +450,11 @@ void TDataSet::Edit() {
   if (!hasRecord_) return Insert();
   CheckBrowseMode();
   CheckCanModify();
-  const TBookmark chosen = GetIdentity();
-  const int searches = searches_;
+  TBookmark chosen = GetIdentity();
+  found_.clear();
   NotifyWhileOpen(BeforeEdit);
   if (state_ != dsBrowse) return;  // the handler has begun it, or an insert
-  CheckStillAt(chosen, searches);
-  UpdateCursorPos();
-  Attempt(&TDataSet::InternalEdit, OnEditError);
+  Attempt(&TDataSet::InternalEdit, OnEditError, std::move(chosen));
   for (auto& field : fields_) field->Modified = false;
   SetState(dsEdit);
   Notify(AfterEdit);
@@ -554,8 +564,8 @@ void TDataSet::Delete() {
   CheckCanModify();
   DataEvent(deCheckBrowseMode);
   CheckActive();
-  const TBookmark chosen = GetIdentity();
-  const int searches = searches_;
+  TBookmark chosen = GetIdentity();
+  found_.clear();
   Notify(BeforeDelete);
   Notify(BeforeScroll);
   if (state_ == dsEdit && DropEdit()) {
@@ -566,9 +576,7 @@ void TDataSet::Delete() {
     DataEvent(deDataSetChange);
     Notify(AfterCancel);
   }
-  CheckStillAt(chosen, searches);
-  UpdateCursorPos();
-  Attempt(&TDataSet::InternalDelete, OnDeleteError);
+  Attempt(&TDataSet::InternalDelete, OnDeleteError, std::move(chosen));
   Resync();
   Notify(AfterDelete);
   Notify(AfterScroll);

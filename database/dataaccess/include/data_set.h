@@ -139,6 +139,8 @@ class TDataSet : public TComponent {
   void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
   void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
   // Refused, until Refresh, for a record that another user has changed, or a statement of this program, as in AfterPost.
+  // If a handler of Edit or Delete leads to another record, as Refresh does when this one is gone, that ends with
+  // EDatabaseError, unless the handler has found the other one by Locate or the like: then that is changed.
   void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
   // filter hides the stored record, the data set stands at a neighbour.
@@ -360,8 +362,8 @@ class TDataSet : public TComponent {
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
   // The record that `find` puts into the buffer becomes the current one without being read anew:
   // meanwhile it might be gone or changed by another user, and a neighbour would take its place.
-  // Returns what `find` returns.
-  bool GoToFound(const std::function<bool(std::byte* buffer)>& find);
+  // Returns what `find` returns. Going back by a bookmark is no search: see CheckStillAt.
+  bool GoToFound(const std::function<bool(std::byte* buffer)>& find, bool isSearch = true);
 
  private:
   friend class TDataSource;
@@ -386,9 +388,9 @@ class TDataSet : public TComponent {
   bool DropEdit();
   void EndEdit();
   void CheckCanModify() const;
-  void CheckStillAt(const TBookmark& identity, int searches);
   void CheckRequiredFields() const;
-  void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
+  void CheckStillAt(TBookmark& chosen);
+  void Attempt(void (TDataSet::*operation)(), ErrorEvent onError, TBookmark chosen = {});
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
   uint64_t opening_ = 0, beginning_ = 0;
@@ -403,7 +405,7 @@ class TDataSet : public TComponent {
   std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
   bool isAsking_ = false;         // while Post asks controls and details for their changes
   bool isStoring_ = false;        // while BeforePost runs
-  int searches_ = 0;              // how many have found a record, see CheckStillAt
+  TBookmark found_;               // by the last search; empty: nothing. See CheckStillAt
 
   std::vector<std::unique_ptr<TField>> fields_;
   std::vector<std::unique_ptr<TField>>

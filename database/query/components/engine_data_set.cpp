@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "bits_array.h"
 #include "cursor.h"
 #include "cursor_record.h"
 #include "data_set_context.h"
@@ -327,19 +328,28 @@ void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
-// The bookmark, and the primary key as it is stored.
+// The bookmark, with the stored values of the primary key, else of counters, else of unique columns: a new record in
+// this one's place has others.
 TBookmark TKRVDataSet::GetIdentity() {
   TBookmark identity = GetBookmark();
   if (identity.empty()) return identity;
   const std::byte* const record = editBuffer_ ? editBuffer_.get() : ActiveBuffer();
-  for (const TKRVIndexDef& index : cursor_->IndexDefs) {
-    if (!index.Primary) continue;
-    for (const TKRVIndexColumn& column : index.Columns) {
-      const TKRVFieldDef& field = *cursor_->TableFieldDefs.FindByName(column.Name);
-      const std::byte* const value = record + field.MemoryOffset;
-      identity.insert(identity.end(), value, value + field.RecordSize);
-    }
-  }
+  const TKRVFieldDefs& fields = cursor_->TableFieldDefs;
+  const auto add = [&](size_t column) {
+    if (IsBitSet(column, record)) return;  // NULL may have any bytes
+    const std::byte* const value = record + fields[column].MemoryOffset;
+    identity.insert(identity.end(), value, value + fields[column].RecordSize);
+  };
+  const auto addKeys = [&](bool TKRVIndexDef::*isWanted) {
+    for (const TKRVIndexDef& index : cursor_->IndexDefs)
+      if (index.*isWanted)
+        for (const TKRVIndexColumn& column : index.Columns)
+          add(static_cast<size_t>(fields.IndexOfName(column.Name)));
+  };
+  addKeys(&TKRVIndexDef::Primary);
+  for (size_t i = 0; identity.size() == BookmarkSize() && i < fields.GetCount(); ++i)
+    if (IsAdvancedAutoincType(fields[i].Declared)) add(i);
+  if (identity.size() == BookmarkSize()) addKeys(&TKRVIndexDef::Unique);
   return identity;
 }
 

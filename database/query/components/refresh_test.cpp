@@ -110,6 +110,68 @@ TEST_P(Refresh, DeletingAnEditedRecordSparesItsNeighbours) {
   EXPECT_EQ(other.GetRecordCount(), 3);
 }
 
+// Edit and Delete change the chosen record or, when another user has deleted it, none, whatever their handlers do.
+TEST_P(Refresh, HandlersOfEditAndDeleteLeadToNoNeighbour) {
+  const auto refresh = [](TDataSet& set) { set.Refresh(); };
+  const auto find = [](TDataSet& set) {
+    set.Locate("id", {TKRVVariant(1)});
+    set.Locate("id", {TKRVVariant(2)});
+  };
+  const auto goBack = [](TDataSet& set) {
+    const TBookmark place = set.GetBookmark();
+    set.Locate("id", {TKRVVariant(1)});
+    set.GotoBookmark(place);
+  };
+  const struct {
+    const char* name;
+    TDataSet::NotifyEvent before;
+  } handlers[] = {
+      {"none", {}}, {"refreshes", refresh}, {"finds it again", find}, {"goes back", goBack}};
+  const struct {
+    const char* sql;
+    bool isThere;
+  } changes[] = {
+      {"UPDATE c SET k = 5 WHERE id = 2", true},
+      {"DELETE FROM c WHERE id = 2", false},
+      {"DELETE FROM c", false},
+      {"DELETE FROM c WHERE id = 2; INSERT INTO c VALUES (4, 0)", false}};  // in its place
+  for (const std::string key : {"INTEGER PRIMARY KEY", "AUTOINC", "INTEGER UNIQUE"})
+    for (const auto& [sql, isThere] : changes)
+      for (const auto& [name, before] : handlers)
+        for (const auto operation : {&TDataSet::Edit, &TDataSet::Delete}) {
+          SCOPED_TRACE(key + ", " + sql + ", BeforeEdit and BeforeDelete: " + name);
+          Run("CREATE TABLE c (id " + key +
+              ", k INTEGER); INSERT INTO c VALUES (1, 0);"
+              "INSERT INTO c VALUES (2, 0); INSERT INTO c VALUES (3, 0)");
+          TKRVTable chosen;
+          chosen.SetDatabaseName(GetParam());
+          chosen.SetTableName("c");
+          chosen.Open();
+          GoTo(chosen, 2);
+          chosen.BeforeEdit = chosen.BeforeDelete = before;
+          chosen.OnEditError =
+              chosen.OnDeleteError = [](TDataSet& set, const std::exception&, TDataAction& action) {
+                set.Refresh();
+                action = daRetry;
+              };
+          Run(sql);
+          other.Close();
+          other.SetTableName("c");
+          other.Open();
+          const int64_t count = other.GetRecordCount();
+          if (isThere) {
+            (chosen.*operation)();
+            EXPECT_EQ(chosen.FieldByName("id").AsInteger(), operation == &TDataSet::Edit ? 2 : 3);
+          } else {
+            EXPECT_THROW((chosen.*operation)(), EDatabaseError);
+            EXPECT_EQ(chosen.State(), dsBrowse);
+            EXPECT_EQ(other.GetRecordCount(), count);
+          }
+          chosen.Close();
+          other.DeleteTable();
+        }
+}
+
 // The user who edits the record would lose his changes.
 TEST_P(Refresh, StatementsSpareARecordThatIsEdited) {
   table.Edit();
