@@ -566,16 +566,19 @@ void TDataSet::Delete() {
   CheckActive();
   TBookmark chosen = GetIdentity();
   found_.clear();
-  Notify(BeforeDelete);
-  Notify(BeforeScroll);
-  if (state_ == dsEdit && DropEdit()) {
+  const auto dropEdit = [this] {
+    if (state_ != dsEdit || !DropEdit()) return;
     // Don't read the record anew: if another user has deleted it, its neighbour would be read, and
     // deleted below.
     GetCalcFields(active_.get());
     SetState(dsBrowse);
     DataEvent(deDataSetChange);
-    Notify(AfterCancel);
-  }
+    NotifyWhileOpen(AfterCancel);
+  };
+  dropEdit();  // BeforeDelete sees what is stored
+  Notify(BeforeDelete);
+  Notify(BeforeScroll);
+  dropEdit();  // that a handler has begun
   Attempt(&TDataSet::InternalDelete, OnDeleteError, std::move(chosen));
   Resync();
   Notify(AfterDelete);

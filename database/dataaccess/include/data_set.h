@@ -92,6 +92,7 @@ class TDataSet : public TComponent {
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
   // BeforePost may still fill in fields that need a value.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
+  // BeforeDelete sees the record as it is stored: what was typed is dropped before, also if the handler then refuses.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;

@@ -59,6 +59,18 @@ TEST_F(TableTest, SurvivesHandlersThatEndTheOperation) {
   }
 }
 
+// Such a handler takes back what it has added up when the record was stored.
+TEST_F(TableTest, ShowsBeforeDeleteWhatIsStored) {
+  int year = 0;
+  table.BeforeDelete = [&](TDataSet& self) { year = self.FieldByName("Year").AsInteger(); };
+  table.First();
+  table.Edit();
+  table.FieldByName("Year").SetAsInteger(2000);
+  table.Delete();
+  EXPECT_EQ(year, 1990);
+  EXPECT_EQ(table.Names(), "Bert Carl Dora ");
+}
+
 TEST_F(TableTest, StaysOpenWhileItReadsARecord) {
   table.Close();
   table.AddCalculatedField({.Name = "Short", .DataType = ftString, .Size = 2});
