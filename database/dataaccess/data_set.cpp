@@ -363,7 +363,8 @@ void TDataSet::CheckBrowseMode() {
   if (state_ == dsSetKey) {
     Post();
   } else if (state_ == dsEdit || state_ == dsInsert) {
-    modified_ || wrongText_ ? Post() : Cancel();
+    if (modified_ || wrongText_) Post();
+    Cancel();  // nothing typed, or the new record that AfterPost has begun, for typing on
   }
   CheckActive();  // a handler may have closed it
 }

@@ -152,6 +152,34 @@ TEST(DataSet, EditsInsertsAndDeletes) {
   EXPECT_EQ(data.Walk(), "2 3 ");
 }
 
+// As of a form in which somebody types one record after the other.
+TEST(DataSet, LeavesTheNewRecordThatAfterPostBegins) {
+  const struct {
+    const char* name;
+    std::function<void(Numbers& data)> leave;
+    int value;
+  } ways[] = {{"Next", [](Numbers& data) { data.Next(); }, 3},
+              {"Prior", [](Numbers& data) { data.Prior(); }, 2},
+              {"First", [](Numbers& data) { data.First(); }, 1},
+              {"Refresh", [](Numbers& data) { data.Refresh(); }, 3}};
+  for (const auto& [name, leave, value] : ways)
+    for (const bool isFilledIn : {false, true}) {
+      SCOPED_TRACE(name);
+      Numbers data({1, 2});
+      data.AfterPost = [&](TDataSet& self) {
+        self.Append();
+        if (isFilledIn) self.Fields()[0]->SetAsInteger(9);
+      };
+      data.Open();
+      data.Append();
+      data.Fields()[0]->SetAsInteger(3);
+      leave(data);
+      EXPECT_EQ(data.State(), dsBrowse);
+      EXPECT_EQ(data.Value(), value);
+      EXPECT_EQ(data.Walk(), "1 2 3 ");
+    }
+}
+
 TEST(DataSet, AsksWhatToDoAboutAFailure) {
   Numbers data({1});
   data.Open();

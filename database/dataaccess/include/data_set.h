@@ -113,8 +113,8 @@ class TDataSet : public TComponent {
   void CloseAnyway() noexcept;
   virtual void CheckCanClose() const { CheckCanMove(); }
 
-  // Moving posts an edit that changed something. The last record isn't the newest one unless an index sorts them:
-  // new records take the places of deleted ones.
+  // Moving posts an edit that changed something, and cancels the new record that AfterPost may begin then. The last
+  // record isn't the newest one unless an index sorts them: new records take the places of deleted ones.
   void First();
   void Last();
   void Next() { MoveBy(1); }
