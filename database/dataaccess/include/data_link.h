@@ -40,6 +40,8 @@ enum TDataEvent {
   deRecordRead,       // the current record was read anew while it was shown; details don't follow
 };
 
+// If a source or its data set is destroyed before a detail table, as at the end of a program, the table stores the record
+// that is being typed there, and calls its handlers: declare what these use before the data sets.
 class TDataSource : public TComponent {
  public:
   explicit TDataSource(TComponent* owner = nullptr) : TComponent(owner) {}

@@ -14,7 +14,8 @@
 // GetBookmark then tell of the record that the event is about:
 //
 //   OnCalcFields     the one being read, or edited. Nothing can be moved, edited or closed, and only
-//                    calculated fields can be set.
+//                    calculated fields can be set. Details still show those of the current record:
+//                    for their sum, ask a query with this record's number.
 //   OnFilterRecord   the one being tested. Besides, nothing that looks for other records can be
 //                    asked, since the search for the next one is under way: GetRecNo, GetRecordCount,
 //                    Lookup, and comparing bookmarks.
@@ -94,6 +95,7 @@ class TDataSet : public TComponent {
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   // BeforeDelete sees the record as it is stored: what was typed is dropped before, also if the handler then refuses.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
+  // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
@@ -129,9 +131,9 @@ class TDataSet : public TComponent {
   // again, the rows that it has copied are recognised by their values, even if some have changed.
   void GotoBookmark(const TBookmark& bookmark);
   // Reads all records anew, also for filters that depend on the time or the program's state: a search box whose text
-  // OnFilterRecord looks at calls this for each key. When the current record is gone, or hidden by now, a neighbour takes
-  // its place, and GetBookmark gives another one than before. The list of a query that can't be edited begins at the top
-  // again; a bookmark leads back.
+  // OnFilterRecord looks at calls this for each key. An unfinished edit is stored first, so a timer asks State() before.
+  // When the current record is gone, or hidden by now, a neighbour takes its place, and GetBookmark gives another one
+  // than before. The list of a query that can't be edited begins at the top again; a bookmark leads back.
   void Refresh();
 
   void Insert();
