@@ -369,7 +369,9 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "Expression expected, but 'FOO' found at line 1, column 9 - Native error: 30066"},
       {"name = 'x' || (FOO(2))",
        "Expression expected, but 'FOO' found at line 1, column 16 - Native error: 30066"},
-      {"a = 2 * 'x'", "Not numeric argument in numeric operator '*' - Native error: 30126"},
+      {"a = 2 * 'x'",
+       "Not numeric argument in numeric operator '*'. For a text, write CAST(text AS DATE) or "
+       "CAST(text AS FLOAT) - Native error: 30126"},
       {"name = 'x' || LENGTH(name)",
        "String argument expected for function '||', but 'LENGTH' found at line 1, column 15. Put "
        "a computed number in parentheses, as in 'No. ' || (ROUND(a)) - Native error: 30092"},

@@ -313,9 +313,9 @@ class TTokenizer {
       if (params_) param = params_->FindParam(token_.Text);
     }
     // In 10:00 without quotes, ":00" is read as a parameter.
-    const bool mayBeTime = !token_.Text.empty() && IsDigit(token_.Text.front());
+    const bool isTime = !lexer_.tokens_.empty() && lexer_.tokens_.back().TokenType == tktInt;
     const std::string_view hint =
-        mayBeTime ? ". A date or time needs quotes, as '2026-05-15 10:00'" : "";
+        isTime ? ". A date or time needs quotes, as '2026-05-15 10:00'" : "";
     if (!param) {
       throw EKRVException::CreateFmt(errors::ParameterMissing,
                                      "Value for parameter '%s' not found%s", token_.Text, hint);

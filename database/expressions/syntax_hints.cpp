@@ -1,6 +1,7 @@
 #include "syntax_hints.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <string_view>
 
@@ -214,23 +215,23 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
     return isWhole && !constant->Value.IsNull() ? constant->Value.GetAsLargeInt() : 0;
   };
   const int64_t digits = wholeNumber(value);
-  int64_t year = digits / 10000, month = digits / 100 % 100, day = digits % 100;
+  const bool isDay =
+      IsBetween(1000, digits / 10000, 9999) &&
+      DayFromCalendar({static_cast<int>(digits / 10000), static_cast<int>(digits / 100 % 100),
+                       static_cast<int>(digits % 100)});
+  std::array<int64_t, 3> parts{};
   if (value.Operator == TKRVExprOperator::Sum && value.Children.size() == 3) {
-    year = wholeNumber(*value.Children[0]);
-    month = -wholeNumber(*value.Children[1]);
-    day = -wholeNumber(*value.Children[2]);
+    parts = {wholeNumber(*value.Children[0]), -wholeNumber(*value.Children[1]),
+             -wholeNumber(*value.Children[2])};
   } else if (value.Operator == TKRVExprOperator::Divide &&
              value.Children[0]->Operator == TKRVExprOperator::Divide) {
-    year = wholeNumber(*value.Children[0]->Children[0]);
-    month = wholeNumber(*value.Children[0]->Children[1]);
-    day = wholeNumber(*value.Children[1]);
+    parts = {wholeNumber(*value.Children[0]->Children[0]),
+             wholeNumber(*value.Children[0]->Children[1]), wholeNumber(*value.Children[1])};
   }
-  if (day > 31) std::swap(year, day);     // 31-12-2024
-  if (month > 12) std::swap(month, day);  // 12/31/2024
-  if (!IsBetween(1000, year, 9999) ||
-      !DayFromCalendar({static_cast<int>(year), static_cast<int>(month), static_cast<int>(day)}))
-    return;
-  throw EKRVException(digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
+  // Somebody who reckons with numbers of days begins with a larger one: 9999 is a day of the year 28.
+  const auto isPart = [](int64_t part) { return IsBetween(1, part, 9999); };
+  if (!isDay && !std::ranges::all_of(parts, isPart)) return;
+  throw EKRVException(isDay ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
                       "A date needs quotes: write 'YYYY-MM-DD'");
 }
 

@@ -186,7 +186,8 @@ void TKRVExpressionParser::FailAtMixture(const TItem& item) {
   GoTo(item.opPosition);
   if (item.isNumeric) FailAtText(Token);
   throw EKRVException::CreateFmt(errors::MultiplicationImpossible,
-                                 "Not numeric argument in numeric operator '%s'", Token.Text);
+                                 "Not numeric argument in numeric operator '%s'%s", Token.Text,
+                                 kTextHint);
 }
 
 void TKRVExpressionParser::FailAtText(const TToken& found) const {

@@ -220,7 +220,8 @@ void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, b
   const BaseType common = ComputedType(GetCommonBaseDataType(value.DataType(), given.DataType()));
   const auto fail = [&] {
     const auto& [sign, code] = kOperations[static_cast<size_t>(operation)];
-    return EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'", sign);
+    return EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'%s", sign,
+                                    kTextHint);
   };
   if (common == BaseType::None) throw fail();
   if (IsBaseStringType(common) && operation != Operation::Add) throw fail();

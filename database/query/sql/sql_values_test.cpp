@@ -647,11 +647,13 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"SELECT id FROM o WHERE entered IN (20250201)", "error 30610"},
       {"SELECT id FROM o WHERE 2025-02-01 <> entered", "error 30051"},
       {"DELETE FROM o WHERE entered > 1/31/2025", "error 30051"},
+      {"DELETE FROM o WHERE entered > 1/31/25", "error 30051"},
       {"UPDATE o SET entered = 2025/01/31", "error 30051"},
       {"SELECT id FROM o WHERE moment BETWEEN 1-2-2025 AND 28-2-2025", "error 30051"},
       {"SELECT id FROM o WHERE code > 1/31/2025 AND entered - 1/31/2025 < '2025-02-01'", "1"},
       {"SELECT id FROM o WHERE code < 20250201 OR began > 20250201", "1; 2"},
       {"SELECT id FROM o WHERE CAST(TOSTRING(entered, 'YYYYMMDD') AS INTEGER) = 20250201", "2"},
+      {"SELECT id FROM o WHERE entered > 739283 - 30 - 7", "1; 2"},
       {"SELECT id FROM o WHERE entered < 739283 AND moment > 20250231", ""},
       // A text instead of a number of days.
       {"SELECT id FROM o WHERE entered + :days < :today", "error 30124"},

@@ -265,7 +265,7 @@ TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide);
 
 // What messages advise when a text is reckoned with.
 inline constexpr std::string_view kTextHint =
-    ". For a text, write CAST(text AS DATE) or CAST(text AS INTEGER)";
+    ". For a text, write CAST(text AS DATE) or CAST(text AS FLOAT)";
 
 // The number that a text means, a LARGEINT or a FLOAT. Null for all else.
 TKRVVariant NumberFromText(const TKRVVariant& text);
