@@ -145,6 +145,37 @@ TEST_P(CursorTest, WalksOnFromARecordThatOthersDeleteOrMove) {
       }
 }
 
+// Where others don't see a transaction, the table has two versions, and is read in either.
+TEST_P(CursorTest, ShowsATransactionsChangesWhenOthersHaveReadTheTable) {
+  CreatePeople();
+  TKRVLocalSession session;
+  ConnectToSame(session);
+  People mine(session_), besides(session_), theirs(session);
+  mine.SetFilter(mine.Where("age", TKRVKeyRelation::GreaterOrEqual, "20"));
+  for (const bool isNew : {true, false}) {
+    SCOPED_TRACE(isNew);
+    mine.RemoveAll();
+    for (const char* name : {"Ann", "Bo", "Cy"}) mine.Insert(name, "30");
+    session_.StartTransaction();
+    ASSERT_TRUE(mine.Find("name", {"Bo"}));
+    EXPECT_EQ(mine.GetRecordCount(), 3);  // so it knows which records it has
+    besides.Insert("Di", "30");
+    ASSERT_TRUE(besides.Find("name", {"Ann"}));
+    besides.Delete();
+    theirs.Rows();
+    if (isNew) {
+      mine.Insert("Ed", "30");
+    } else {
+      mine.EditRecord();
+      mine.Set(2, "31");
+      mine.Post(false);
+    }
+    EXPECT_EQ(mine.StatusCode, csOk);
+    EXPECT_EQ(mine.Rows(), besides.Rows());
+    session_.Commit();
+  }
+}
+
 TEST_P(CursorTest, GoesOnWhenOthersChangeIndexes) {
   CreatePeople();
   People mine(session_), theirs(session_);

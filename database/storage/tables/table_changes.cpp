@@ -14,8 +14,8 @@
 
 namespace krv {
 
-// `change` does the work in the cursor's session.
-void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
+// `change` does the work in the cursor's session. Returns the version of the table that it has changed.
+int64_t TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   // This comes before any page is taken: only the process that writes the file may know which are
   // free.
   Database.RequireWritable();
@@ -25,6 +25,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
   const TKRVSessionID session = cursor.Session->SessionID;
   TakeOver(cursor);
+  const int64_t before = Version();
   const int64_t recordCount = Records->RecordCount;
   const int32_t changeCounter = Records->ChangeCounter;
   // If a failure leads to a rollback of everything, no savepoint is needed.
@@ -44,14 +45,14 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   if (temporaryPages) temporaryPages->Keep();
   Indexes->MarkCurrent(session);
   if (!cursor.InImplicitTransaction()) CommitChanges(session, cursor.Session->InTransaction);
+  return before;
 }
 
 void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  const int64_t before = Version();
   std::byte* const record = cursor.RecordBuffer;
   TKRVRecordID id;
-  Change(cursor, [&](TKRVSessionID session) {
+  const int64_t before = Change(cursor, [&](TKRVSessionID session) {
     BlobChange blobs(*this, session, record, nullptr);
     id = Records->InsertRecord(session, record);
     try {
@@ -87,10 +88,9 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
   if (!HasPendingBlobs(cursor.RecordBuffer) &&
       Fields.RecordBuffersEqual(cursor.RecordBuffer, stored))
     return Database.RequireWritable();  // nothing to write
-  const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
   std::byte* const record = cursor.RecordBuffer;
-  Change(cursor, [&](TKRVSessionID session) {
+  const int64_t before = Change(cursor, [&](TKRVSessionID session) {
     BlobChange blobs(*this, session, record, stored);
     Indexes->UpdateRecordKeys(session, stored, record, id);
     Records->UpdateRecord(session, record, id);
@@ -102,9 +102,8 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
 }
 
 void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
-  const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
-  Change(cursor, [&](TKRVSessionID session) {
+  const int64_t before = Change(cursor, [&](TKRVSessionID session) {
     Indexes->DeleteRecordKeys(session, stored, id);
     Records->DeleteRecord(session, id);
     DeleteRecordBlobs(session, stored);

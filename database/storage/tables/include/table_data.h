@@ -255,7 +255,7 @@ class TKRVTableData {
   void TakeOver(TKRVCursor& cursor);
   void TakeOverToRead(TKRVCursor& cursor);  // IndexMissing when its order is gone
 
-  void Change(TKRVCursor& cursor, auto change);
+  int64_t Change(TKRVCursor& cursor, auto change);
   TKRVTableLockType LockToStoreDefinitions() const;  // DatabaseReadOnly
   TKRVTableLockType LockToDropIndexes(bool areTemporary) const;
   void ChangeStructure(TKRVCursor& cursor, TKRVTableLockType type, auto change);
