@@ -389,10 +389,10 @@ void TKRVDatabaseTableLockManager::HideRecord(const Table& table, int32_t sessio
 
 // Transactions
 
-std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t session,
-                                                                         auto condition) {
+std::list<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t session,
+                                                                       auto condition) {
   const std::lock_guard guard(mutex_);
-  std::vector<TKRVTableLocksFile> files;
+  std::list<TKRVTableLocksFile> files;
   for (const auto& [page, table] : tables_) {
     const auto held = table.sessions.find(session);
     if (held != table.sessions.end() && condition(held->second)) files.push_back(table.file);
@@ -401,22 +401,24 @@ std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t
 }
 
 std::optional<int32_t> TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
-  const auto changed =
-      TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
+  auto changed = TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
   const struct WaitEnd {
     TKRVDatabaseTableLockManager& locks;
     int32_t session;
     ~WaitEnd() { locks.EndWait(session); }
   } end{*this, session};
   std::optional<int32_t> refused;
-  // To avoid deadlock, lock all of the tables or none: a reader of one may need another one to
-  // finish.
+  // To avoid deadlock, lock all of the tables or none: a reader of one may need another one to finish. The next try
+  // begins with the table that was refused. If each try first locked others for a moment, that reader could take it for
+  // a deadlock.
   const auto areLocked = [&] {
-    for (size_t i = 0; i < changed.size(); ++i) {
-      if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;
-      for (size_t locked = i; locked-- > 0;) UnlockTable(session, Type::Write, changed[locked]);
-      refused = changed[i].StartPage();
-      RequireEnd(Await(session, Type::Write, changed[i]));
+    for (auto file = changed.begin(); file != changed.end(); ++file) {
+      if (LockTable(session, Type::Write, *file) == TKRVLockAnswer::Locked) continue;
+      for (auto locked = file; locked != changed.begin();)
+        UnlockTable(session, Type::Write, *--locked);
+      changed.splice(changed.begin(), changed, file);
+      refused = file->StartPage();
+      RequireEnd(Await(session, Type::Write, *file));
       return false;
     }
     return true;

@@ -34,9 +34,10 @@ class TableLocks : public testing::Test {
       locks.Begin(*manager);
     }
     // Each lock is taken by a new thread: a single one would wait for itself.
-    bool Lock(int32_t session, Type type) {
+    bool Lock(int32_t session, Type type) { return Lock(session, type, table); }
+    bool Lock(int32_t session, Type type, const TKRVTableLocksFile& other) {
       TKRVLockAnswer answer;
-      std::jthread([&] { answer = locks.LockTable(session, type, table); }).join();
+      std::jthread([&] { answer = locks.LockTable(session, type, other); }).join();
       return answer == TKRVLockAnswer::Locked;
     }
     void Unlock(int32_t session, Type type) { locks.UnlockTable(session, type, table); }
@@ -160,8 +161,8 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   EXPECT_TRUE(b.LockRecord(2, {7, 3}));
 }
 
-// A reader has the second table and now needs the first. A commit that waits for the second must
-// not hold the first meanwhile: that would be a deadlock.
+// A reader has the second table and now needs the first. A commit that waits for the second must not hold the first
+// meanwhile: that would be a deadlock. Nor may it lock the first again and again, which looks like one.
 TEST_F(TableLocks, OfACommitLetReadersFinish) {
   TKRVTableLocksFile second(*a.manager);
   const int32_t secondPage = second.CreateFile(500);
@@ -170,18 +171,21 @@ TEST_F(TableLocks, OfACommitLetReadersFinish) {
   sameSecond.OpenFile(secondPage);
 
   ASSERT_TRUE(a.Lock(1, Type::Transaction));
-  ASSERT_EQ(a.locks.LockTable(1, Type::Transaction, second), TKRVLockAnswer::Locked);
-  ASSERT_EQ(b.locks.LockTable(2, Type::Read, sameSecond), TKRVLockAnswer::Locked);
+  ASSERT_TRUE(a.Lock(1, Type::Transaction, second));
+  ASSERT_TRUE(b.Lock(2, Type::Read, sameSecond));
   int tries = 0;
   const auto sleep = std::exchange(SleepBetweenTries, [&](std::chrono::microseconds) {
-    if (++tries > 1) return;
-    ASSERT_TRUE(b.Lock(2, Type::Read));
-    b.Unlock(2, Type::Read);
-    b.locks.UnlockTable(2, Type::Read, sameSecond);
+    if (++tries == 1) {
+      ASSERT_TRUE(b.Lock(2, Type::Read));
+    } else if (tries == 2) {
+      EXPECT_EQ(TKRVTableWaits(*b.manager).FindElsewhere(1)->locksPage, secondPage);
+      b.Unlock(2, Type::Read);
+      b.locks.UnlockTable(2, Type::Read, sameSecond);
+    }
   });
   EXPECT_FALSE(a.locks.LockModifiedTables(1));
   SleepBetweenTries = sleep;
-  EXPECT_EQ(tries, 1);
+  EXPECT_EQ(tries, 2);
   EXPECT_FALSE(b.Lock(2, Type::Read));
   a.locks.ReleaseTransactionLocks(1);
 }

@@ -10,6 +10,7 @@
 #include <array>
 #include <chrono>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -166,7 +167,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   void Hide(Table& table, int32_t session, TKRVTableLockType type);
   static void ShowCovered(const Table& table, int32_t session, Held& held);
   void ForgetUnused();
-  std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
+  std::list<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
 
   std::mutex mutex_;
   std::map<int32_t, Table> tables_;     // by the start page of the locks file
