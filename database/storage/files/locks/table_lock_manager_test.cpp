@@ -392,6 +392,25 @@ TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
   a.locks.EndWait(1);
 }
 
+// A commit to two tables got one of them, and has to wait for the other one, which is read for long.
+TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentByACommitThatWaitsForAnotherTable) {
+  TKRVTableLocksFile other(*a.manager);
+  other.CreateFile(500);
+  a.manager->ApplyChanges(kSystemSession);
+  ASSERT_TRUE(b.Lock(2, Type::Read));
+  a.locks.Await(1, Type::Write, a.table);
+  b.Unlock(2, Type::Read);
+  a.locks.Await(1, Type::Write, other);
+  EXPECT_FALSE(b.Lock(3, Type::Read));
+  std::this_thread::sleep_for(milliseconds(1100));
+  a.locks.Await(1, Type::Write, other);
+  for (Process* process : {&a, &b}) {
+    EXPECT_TRUE(process->Lock(3, Type::Read));
+    process->Unlock(3, Type::Read);
+  }
+  a.locks.EndWait(1);
+}
+
 TEST_F(TableLocks, WhoOpensATableLetsOneGoFirstWhoWantsItAlone) {
   ASSERT_TRUE(b.Lock(2, Type::Open));
   ASSERT_FALSE(a.Lock(1, Type::Exclusive));

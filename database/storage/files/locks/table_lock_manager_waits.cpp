@@ -145,6 +145,16 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
                                                 const std::vector<Holder>& holders) {
   Waiting& waiting = waiting_.at(session);
   const Type type = waiting.wait->type;
+  // Requests end in time also for the tables that the session has waited for before, as a commit does.
+  const auto now = Clock::now();
+  bool isOver = false;  // the one for this table
+  for (auto& [page, request] : waiting.requests) {
+    if (!request.isMade || now - request.since <= request.length) continue;
+    if (std::exchange(request.isShown, false)) request.file.UnlockRequest(request.newcomers);
+    request.isMade = false;
+    request.length *= 2;
+    isOver |= page == file.StartPage();
+  }
   // A writer asks only when nothing but readers is in its way, and no other session goes first: otherwise new readers
   // would wait for nothing.
   const bool isUseful = type == Type::Exclusive ||
@@ -162,13 +172,6 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
   const bool isNew = found == waiting.requests.end();
   const Request first{.file = file, .newcomers = type == Type::Exclusive ? Type::Open : Type::Read};
   Request& request = waiting.requests.try_emplace(file.StartPage(), first).first->second;
-  const auto now = Clock::now();
-  const bool isOver = request.isMade && now - request.since > request.length;
-  if (isOver) {
-    if (std::exchange(request.isShown, false)) file.UnlockRequest(request.newcomers);
-    request.isMade = false;
-    request.length *= 2;
-  }
   // If another writer waits already, it has asked newcomers to wait for the present readers. This
   // request begins when these are done.
   if (isOver || (isNew && type == Type::Write && IsAwaited(file, session, type)))
