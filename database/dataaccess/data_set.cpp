@@ -23,6 +23,7 @@ uint64_t NewNumber() {
 }  // namespace
 
 TDataSet::~TDataSet() {
+  *isThere_ = false;
   for (const auto& field : fields_)
     if (TDataSet* const lookup = field->Lookup.DataSet) std::erase(lookup->lookedUpBy_, this);
   for (const TDataSet* const other : lookedUpBy_)
@@ -35,7 +36,7 @@ void TDataSet::Open() {
   if (Active()) {
     if (!IsAskedAnew()) return;
     CheckBrowseMode();  // closing would drop an edit
-    beginning_ = NewNumber();
+    ++steps_;
     return Reopen();
   }
   if (isEnding_) DatabaseError("Cannot open a dataset while it closes", this);
@@ -58,9 +59,12 @@ void TDataSet::Open() {
     hasRecord_ = Fetch(gmNext);
     bof_ = true;
     eof_ = !hasRecord_;
-    if (const auto goBack = std::exchange(goBack_, {}); goBack && hasRecord_) goBack();
+    if (const auto goBack = std::exchange(goBack_, {}))
+      goBack();
+    else if (Master())
+      HasMasterMoved();
     opening_ = NewNumber();
-    if (!isReopening_) beginning_ = opening_;
+    if (!isReopening_) ++steps_;
     isReopening_ = false;  // handlers may close the data set for other reasons
   } catch (...) {
     CloseRecords();
@@ -92,8 +96,8 @@ void TDataSet::Close() {
 void TDataSet::Reopen(std::function<bool()> goBack) {
   if (goBack)
     goBack_ = [this, goBack = std::move(goBack), bof = bof_, eof = eof_] {
-      if (!goBack()) {
-        beginning_ = NewNumber();
+      if (!hasRecord_ || !goBack()) {
+        ++steps_;
         return;
       }
       if (!Fetch(gmCurrent) && !Fetch(gmNext)) Fetch(gmPrior);
@@ -249,6 +253,45 @@ bool TDataSet::Follows(const TDataSource& source) const {
   return each != nullptr;
 }
 
+bool TDataSet::HasMasterMoved() {
+  TDataSet& master = *Master();
+  MasterPlace now{MasterValues(), master.GetBookmark(), master.steps_};
+  const bool hasStepped = now.Steps != master_.Steps;
+  const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
+                        now.Record != master_.Record ||
+                        !std::ranges::equal(now.Values, master_.Values, IsSameValue);
+  master_ = std::move(now);
+  return hasMoved;
+}
+
+void TDataSet::ShowDetails(const std::function<void()>& show) {
+  const uint64_t stepsBefore = steps_;
+  show();
+  if (steps_ != stepsBefore) ledSteps_ = steps_;
+}
+
+void TDataSet::KeepPlace(const std::function<void()>& work) {
+  TDataSet* const master = Master();
+  if (!master || inHand_) return work();
+  const Place place = GetPlace();
+  const std::weak_ptr<bool> life = isThere_;
+  master->KeepPlace(work);
+  if (const auto isThere = life.lock(); isThere && *isThere) ReturnTo(place);
+}
+
+void TDataSet::ReturnTo(const Place& place) {
+  if (state_ != dsBrowse || !IsWhereMasterLed() || place.Record.empty() ||
+      place.Record.size() != GetBookmark().size() ||
+      !std::ranges::equal(place.MasterValues, master_.Values, IsSameValue))
+    return;
+  const Operation operation(*this);
+  InternalGotoBookmark(place.Record);
+  if (!Fetch(gmCurrent)) return UpdateCursorPos();  // the record is gone
+  bof_ = false;
+  eof_ = place.Eof;
+  DataEvent(deDataSetChange);
+}
+
 // Moving
 
 bool TDataSet::Fetch(TGetMode mode) {
@@ -297,7 +340,7 @@ void TDataSet::MoveToEnd(bool first) {
   hasRecord_ = Fetch(first ? gmNext : gmPrior);
   bof_ = first || !hasRecord_;
   eof_ = !first || !hasRecord_;
-  if (!isWalked_) beginning_ = NewNumber();
+  if (!isWalked_) ++steps_;
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }

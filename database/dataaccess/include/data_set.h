@@ -227,8 +227,6 @@ class TDataSet : public TComponent {
   bool IsLinkedTo(const TDataSource* source) const;
   bool Follows(const TDataSource& source) const;  // directly or through others
   uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
-  // Another number after each Open, First and Last by the program, though they may lead to the same record again.
-  uint64_t Beginning() const { return beginning_; }
 
   // Data links get no events between these two calls, which may be nested: details don't follow. A table does before it
   // adds one; a query doesn't, so that a new detail of another master is hidden once it is stored, and a neighbour takes
@@ -298,6 +296,16 @@ class TDataSet : public TComponent {
   // Ends an edit because the master is about to leave its record. Returns false, and leaves the edit as it is, while
   // BeforePost runs: that handler may change the master.
   bool EndEditForMaster();
+  // Whether the details begin with the first one: since the last call, the master has come to another record, or was
+  // opened, or led to its first or last one by the program.
+  bool HasMasterMoved();
+  // The values by which the details of the master's present record are found.
+  virtual std::vector<TKRVVariant> MasterValues() const { return {}; }
+  // Runs `show`, which reads the details of the master's present record.
+  void ShowDetails(const std::function<void()>& show);
+  // Runs `work`, such as a handler, which may lead the masters away and back. This data set follows them meanwhile, and
+  // returns to its record afterwards, unless `work` has moved it, too.
+  void KeepPlace(const std::function<void()>& work);
 
   // Scope guard around a handler's call. While it lives, the data set's properties tell of the
   // given record instead of the current one. Guards nest: OnCalcFields may look up another record,
@@ -353,8 +361,11 @@ class TDataSet : public TComponent {
   void CheckInactive() const;
 
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
-    if (event) event(*this);
+    if (!event) return;
+    const std::shared_ptr<bool> isThere = isThere_;
+    KeepPlace([&] { event(*this); });
   }
+  bool IsInHandler() const { return isThere_.use_count() > 1; }  // of this data set
   // Calls a handler before an operation that needs the records: EDatabaseError when the handler
   // closed the data set.
   void NotifyWhileOpen(const NotifyEvent& event) {
@@ -371,6 +382,21 @@ class TDataSet : public TComponent {
  private:
   friend class TDataSource;
   friend class TDataSetWalk;
+
+  struct MasterPlace {
+    std::vector<TKRVVariant> Values;
+    TBookmark Record;
+    uint64_t Steps = 0;
+  };
+  struct Place {
+    std::vector<TKRVVariant> MasterValues;
+    TBookmark Record;  // empty: the first one
+    bool Eof = false;
+  };
+  Place GetPlace() { return bof_ ? Place() : Place{master_.Values, GetBookmark(), eof_}; }
+  void ReturnTo(const Place& place);
+  // Whether the data set is still at the first record, to which its master has led it.
+  bool IsWhereMasterLed() const { return bof_ && steps_ == ledSteps_; }
 
   bool Fetch(
       TGetMode mode);  // into the active buffer, which stays as it is when there is no such record
@@ -396,7 +422,12 @@ class TDataSet : public TComponent {
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError, TBookmark chosen = {});
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
-  uint64_t opening_ = 0, beginning_ = 0;
+  uint64_t opening_ = 0;
+  uint64_t steps_ = 0;     // counts Open, First and Last
+  uint64_t ledSteps_ = 0;  // steps_ when the master last led to the first record
+  MasterPlace master_;     // at the last call of HasMasterMoved
+  // False once the data set is destroyed, which its handlers may do. Each running handler holds a copy of the pointer.
+  const std::shared_ptr<bool> isThere_ = std::make_shared<bool>(true);
   bool isEnding_ = false;           // within CloseAnyway
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;

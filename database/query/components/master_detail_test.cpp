@@ -513,6 +513,115 @@ TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
   EXPECT_EQ(rounds, 2);
 }
 
+// Handlers and timers that read the patients anew, to show what others have changed.
+TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsReadAnew) {
+  Run("INSERT INTO visits VALUES (13, 1, 'check'); INSERT INTO patients VALUES (4, 'Zoe')");
+  TKRVQuery list, query;
+  list.SetDatabaseName("practice");
+  list.SetSQL("SELECT * FROM patients WHERE id IN (1, 4) ORDER BY name DESC");  // Zoe, Anna
+  list.Open();
+  query.SetDatabaseName("practice");
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  int changes = 0;
+  for (TDataSet* const master : std::initializer_list<TDataSet*>{patients.get(), &list}) {
+    source->SetDataSet(master);
+    const auto refresh = [&] {
+      Run("UPDATE patients SET name = 'Anna" + std::to_string(++changes) + "' WHERE id = 1");
+      const TBookmark place = master->GetBookmark();
+      master->Refresh();
+      master->GotoBookmark(place);
+    };
+    const auto reopen = [&] {
+      master->Close();
+      master->Open();
+      master->Locate("id", {1});
+    };
+    for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &query}) {
+      for (const std::function<void()>& way : {std::function<void()>(refresh), {reopen}}) {
+        master->Locate("id", {1});
+        details->BeforeEdit = details->BeforePost = details->AfterPost = [&](TDataSet&) { way(); };
+        query.AfterScroll = query.AfterPost;
+        std::string ids;
+        for (details->First(); !details->Eof() && ids.size() < 20; details->Next()) {
+          ids += details->FieldByName("id").AsString() + " ";
+          details->Edit();
+          details->FieldByName("reason").SetAsString("cough" + std::to_string(++changes));
+          details->Post();
+        }
+        EXPECT_EQ(ids, "11 12 13 ");
+        details->BeforeEdit = details->BeforePost = details->AfterPost = query.AfterScroll = {};
+      }
+      std::string ids;  // of a report, which asks for the first patient alone
+      master == &list ? master->Refresh() : master->First();
+      for (; !master->Eof(); master->Next())
+        for (; !details->Eof(); details->Next()) ids += details->FieldByName("id").AsString() + " ";
+      EXPECT_EQ(ids, master == &list ? "11 12 13 " : "11 12 13 21 31 ");
+    }
+  }
+}
+
+TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
+  TKRVQuery list;
+  list.SetDatabaseName("practice");
+  list.SetSQL("SELECT * FROM patients ORDER BY id DESC");
+  list.Open();
+  source->SetDataSet(&list);
+  std::string ids;
+  const std::pair<std::function<void()>, int> handlers[] = {
+      {[&] { visits.First(); }, 11},
+      {[&] { visits.Locate("id", {11}); }, 11},
+      {[&] { list.Locate("id", {2}); }, 21},
+      {[&] {  // adds them up
+         for (ids.clear(); !visits.Eof(); visits.Next())
+           ids += visits.FieldByName("id").AsString() + " ";
+       },
+       12}};
+  for (const auto& [handler, id] : handlers) {
+    visits.AfterPost = {};
+    list.Locate("id", {1});
+    visits.Last();
+    visits.AfterPost = [&](TDataSet&) {
+      list.Refresh();
+      list.Locate("id", {1});
+      handler();
+    };
+    visits.Edit();
+    visits.FieldByName("reason").SetAsString("cough");
+    visits.Post();
+    EXPECT_EQ(visits.FieldByName("id").AsInteger(), id);
+  }
+  EXPECT_EQ(ids, "11 12 ");
+
+  Run("INSERT INTO items VALUES (121, 12)");
+  list.Locate("id", {1});
+  visits.Last();
+  items.Last();
+  items.AfterPost = [&](TDataSet&) {
+    list.Close();
+    list.Open();
+    list.Locate("id", {1});
+  };
+  visits.AfterPost = {};
+  items.Edit();
+  items.Post();
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
+  EXPECT_EQ(items.FieldByName("id").AsInteger(), 121);
+
+  auto form = std::make_unique<TKRVTable>();
+  UseTable(*form, "visits");
+  form->SetIndexFieldNames("patient");
+  form->SetMasterFields("id");
+  form->SetMasterSource(source.get());
+  form->Open();
+  form->AfterPost = [&](TDataSet&) { form.reset(); };
+  form->Edit();
+  form->Post();
+  EXPECT_FALSE(form);
+}
+
 // The visit of an unknown patient belongs to nobody whom a search didn't find.
 TEST_F(MasterDetail, HasNoDetailsWithoutAMaster) {
   Run("INSERT INTO visits VALUES (91, NULL, 'check'); INSERT INTO items VALUES (910, NULL);"
@@ -567,6 +676,13 @@ TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
   EXPECT_TRUE(query.Eof());
   patients->Next();
   EXPECT_TRUE(query.Bof());
+
+  query.SetSQL("SELECT reason FROM visits WHERE patient = :id");
+  patients->First();
+  query.Open();
+  query.AfterScroll = [&](TDataSet&) { patients->Next(); };
+  query.Next();
+  EXPECT_TRUE(query.Bof()) << "the visit of the next patient has the same reason";
 }
 
 TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
@@ -603,6 +719,11 @@ TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
   EXPECT_THROW(visits.Post(), EDatabaseError);
   visits.BeforePost = {};
   visits.Post();
+  visits.AfterScroll = [&](TDataSet&) { patients->First(); };
+  visits.First();
+  visits.Next();
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
+  visits.AfterScroll = {};
   visits.BeforeScroll = [](TDataSet& self) { self.Close(); };
   EXPECT_THROW(patients->Next(), EDatabaseError);
   EXPECT_FALSE(visits.Active());

@@ -120,9 +120,7 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   failedLine_ = 0;
   if (sql_.empty())
     throw EKRVException(errors::QueryWithoutStatement, "No SQL statement available");
-  ranFor_ = {};
-  if (TDataSet* const master = masterLink_.DataSet(); master && master->Active()) {
-    ranFor_ = {master->GetBookmark(), master->Beginning()};
+  if (const TDataSet* const master = masterLink_.DataSet(); master && master->Active()) {
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
@@ -343,20 +341,23 @@ const std::vector<TKRVQuery::Columns>& TKRVQuery::Keys() {
   return keys_;
 }
 
-// Returns a function that, when the query has run again for the same record of the master and with the same values,
-// moves to the current row or, if that is gone, to its place. After First, Last or Open of the master, the rows begin with
-// the first one: the program may be about to add them up. A handler that has moved the master goes back to its record by
-// other ways, and a loop over the rows, which called it, goes on.
+// With those that the program has set: new ones ask for other rows, too.
+std::vector<TKRVVariant> TKRVQuery::MasterValues() const {
+  std::vector<TKRVVariant> values;
+  for (const TParam& param : Params) {
+    const TField* const field = param.Bound ? nullptr : Master()->FindField(param.Name);
+    values.push_back(field ? field->GetValue() : param.Value);
+  }
+  return values;
+}
+
+// Returns a function that, when the query has run again for the same record of the master, moves to the current row or, if
+// that is gone, to its place.
 std::function<bool()> TKRVQuery::WayBack() {
-  return [this, master = ranFor_, values = ranWith_, mark = GetBookmark(),
+  return [this, hasMasterMoved = HasMasterMoved(), mark = GetBookmark(),
           record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
-    const TDataSet* const now = masterLink_.DataSet();
-    if (now && (now->Bof() || now->Eof()) && ranFor_.second != master.second) return false;
-    const bool isSame =
-        master.first == ranFor_.first &&
-        std::ranges::equal(values, ranWith_, IsSameValue, &TParam::Value, &TParam::Value);
     const bool hadRecord = mark.size() == BookmarkSize() && record.size() == GetRecordSize();
-    if (!isSame || !hadRecord) return false;
+    if (hasMasterMoved || !hadRecord) return false;
     InternalGotoBookmark(mark);
     // Steps go on from the record's key if it is gone.
     if (!context_->processor.ResultReadOnly() || Cursor()->Eof) InternalSetToRecord(record.data());
@@ -365,7 +366,7 @@ std::function<bool()> TKRVQuery::WayBack() {
 }
 
 void TKRVQuery::EditEnded() {
-  if (isBehindMaster_) RefreshParams();
+  if (isBehindMaster_) KeepPlace([this] { RefreshParams(); });
 }
 
 void TKRVQuery::RefreshParams() {
@@ -376,7 +377,7 @@ void TKRVQuery::RefreshParams() {
   if (!EndEditForMaster() || !isBehindMaster_) return;
   DisableControls();
   try {
-    Reopen(WayBack());
+    ShowDetails([this] { Reopen(WayBack()); });
   } catch (...) {
     EnableControls();
     throw;

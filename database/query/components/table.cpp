@@ -408,7 +408,13 @@ bool TKRVTable::HasMasterRecord() const {
           !std::ranges::all_of(masterLink_.Fields(), [](const TField* f) { return f->IsNull(); }));
 }
 
-// Sets the range that belongs to the master's record. False when the cursor's range stays as it is.
+std::vector<TKRVVariant> TKRVTable::MasterValues() const {
+  std::vector<TKRVVariant> values;
+  for (const TField* const field : masterLink_.Fields()) values.push_back(field->GetValue());
+  return values;
+}
+
+// Sets the range that belongs to the master's record. False when the details stay where they are.
 bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   if (masterFields.empty()) return false;
@@ -431,7 +437,9 @@ bool TKRVTable::CheckMasterRange() {
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
   rangeStart_.IsExclusive = rangeEnd_.IsExclusive =
       !HasMasterRecord();  // between a key and itself lies nothing
-  return SetCursorRange();
+  const bool hasMasterMoved = HasMasterMoved();
+  // An AfterScroll that leads the master to its first record would be called without end.
+  return SetCursorRange() || (hasMasterMoved && !IsInHandler());
 }
 
 // The range changes first: if an edit can't be stored now, the records of the new master are shown
@@ -441,7 +449,7 @@ void TKRVTable::MasterChanged() {
   const bool isOther = CheckMasterRange();
   if (!EndEditForMaster() || !isOther) return;
   try {
-    First();
+    ShowDetails([this] { First(); });
   } catch (...) {
     if (!Active()) throw;
     InternalFirst();  // a handler can't keep a record of the old one

@@ -48,8 +48,9 @@ class TKRVQuery : public TKRVDataSet {
 
   // Parameters without a value take that of the field with their name in this source's record. The fields of an empty
   // master are NULL, and "boss = :id" then finds those without a boss: add "AND :id IS NOT NULL".
-  // The rows begin anew for another record of the master, and when the program calls its Open, First or Last. While it is
-  // edited, posted, refreshed or found again, they stay where the user is: a loop begins with First.
+  // The rows begin with the first one for another record of the master, and after its Open, First or Last by the program.
+  // They stay where the user is while the master is edited, posted, refreshed or found again: a loop over them alone begins
+  // with First. If one of their own handlers leads the master away and back, they are where they were when it has ended.
   TDataSource* DataSource() const { return masterLink_.DataSource(); }
   void SetDataSource(TDataSource* source);
   TDataSource* GetDataSource() const override { return DataSource(); }
@@ -107,6 +108,7 @@ class TKRVQuery : public TKRVDataSet {
   TBookmark GetBookmarkData(const std::byte* buffer) override;
   void InternalGotoBookmark(const TBookmark& bookmark) override;
   void EditEnded() override;
+  std::vector<TKRVVariant> MasterValues() const override;
   int RestingUses() const override;
   void HoldConnections(TKRVHeldConnections& held) const override;
   bool TryToHoldOthers(TKRVHeldConnections& held) const override;
@@ -144,13 +146,12 @@ class TKRVQuery : public TKRVDataSet {
   std::function<bool()> WayBack();
 
   std::string sql_;
-  bool isTextNew_ = false;                 // set since the last run
-  TParams ranWith_;                        // in the last run
-  std::pair<TBookmark, uint64_t> ranFor_;  // the master's record then, and its Beginning
-  std::unique_ptr<Context> context_;       // with the processor that owns the rows
-  TKRVLocalCursor* rows_ = nullptr;        // of a run that is about to be opened
-  std::vector<Columns> keys_;              // of the rows, once a bookmark needed them
-  bool isRunning_ = false;                 // a handler of progress events may want to close
+  bool isTextNew_ = false;            // set since the last run
+  TParams ranWith_;                   // in the last run
+  std::unique_ptr<Context> context_;  // with the processor that owns the rows
+  TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
+  std::vector<Columns> keys_;         // of the rows, once a bookmark needed them
+  bool isRunning_ = false;            // a handler of progress events may want to close
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;

@@ -87,7 +87,9 @@ class TKRVTable : public TKRVDataSet {
   // fields. A new master must be posted before details are added: until then it may have no key
   // yet, and the details would stay when it is cancelled. An empty master has no details, and neither has a new one whose
   // fields are all NULL yet: what is added then belongs to nobody, and is hidden once it is stored. NOT NULL refuses it.
-  // A loop over details begins with First: they stay at their record until the master shows other values.
+  // Details begin with the first one for another record of the master, and after its Open, First or Last by the program.
+  // They stay where the user is while the master is edited, posted, refreshed or found again: a loop over them alone begins
+  // with First. If one of their own handlers leads the master away and back, they are where they were when it has ended.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
@@ -173,6 +175,7 @@ class TKRVTable : public TKRVDataSet {
   std::byte* GetActiveRecBuf() const override;
   void DoOnNewRecord() override;
   void FollowMaster() override { MasterChanged(); }
+  std::vector<TKRVVariant> MasterValues() const override;
 
  private:
   struct KeyBuffer {
