@@ -537,7 +537,7 @@ void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
 }
 
 bool TDataSet::EndEditForMaster() {
-  if (isStoring_) return false;
+  if (state_ != dsBrowse && IsInHandler()) return false;
   CheckBrowseMode();
   return true;
 }

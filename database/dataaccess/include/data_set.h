@@ -293,8 +293,8 @@ class TDataSet : public TComponent {
 
   std::byte* ActiveBuffer() const { return active_.get(); }  // the current record
 
-  // Ends an edit because the master is about to leave its record. Returns false, and leaves the edit as it is, while
-  // BeforePost runs: that handler may change the master.
+  // Ends an edit because the master is about to leave its record. Returns false, and leaves the edit as it is, within a
+  // handler of this data set: OnNewRecord may count the new record in its master, and BeforePost change that.
   bool EndEditForMaster();
   // Whether the details begin with the first one: since the last call, the master has come to another record, or was
   // opened, or led to its first or last one by the program.

@@ -622,6 +622,36 @@ TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   EXPECT_FALSE(form);
 }
 
+// As invoices count their lines.
+TEST_F(MasterDetail, NumbersANewRecordByItsMaster) {
+  items.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  items.SetDataSource(source.get());
+  items.Open();
+  for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &items}) {
+    for (const bool isOfNewPatient : {false, true}) {
+      patients->First();
+      details->OnNewRecord = [&](TDataSet& self) {
+        isOfNewPatient ? patients->Append() : patients->Edit();
+        if (isOfNewPatient)
+          patients->FieldByName("id").SetAsInteger(static_cast<int>(patients->GetRecordCount()) +
+                                                   1);
+        patients->FieldByName("name").SetAsString("13");
+        patients->Post();
+        self.FieldByName("id").SetValue(patients->FieldByName("name").GetValue());
+        self.FieldByName("patient").SetValue(patients->FieldByName("id").GetValue());
+      };
+      details->Append();
+      EXPECT_EQ(details->State(), dsInsert);
+      details->FieldByName("reason").SetAsString("cough");
+      details->Post();
+      EXPECT_EQ(details->FieldByName("id").AsInteger(), 13);
+      EXPECT_EQ(details->GetRecordCount(), isOfNewPatient ? 1 : 3);
+      details->Delete();
+    }
+    details->OnNewRecord = {};
+  }
+}
+
 // The visit of an unknown patient belongs to nobody whom a search didn't find.
 TEST_F(MasterDetail, HasNoDetailsWithoutAMaster) {
   Run("INSERT INTO visits VALUES (91, NULL, 'check'); INSERT INTO items VALUES (910, NULL);"
