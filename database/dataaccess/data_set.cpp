@@ -255,8 +255,12 @@ bool TDataSet::Follows(const TDataSource& source) const {
 
 bool TDataSet::HasMasterMoved() {
   TDataSet& master = *Master();
-  MasterPlace now{MasterValues(), master.GetBookmark(), master.steps_};
+  MasterPlace now{MasterValues(), master.GetBookmark(), master.opening_, master.steps_};
   const bool hasStepped = now.Steps != master_.Steps;
+  if (!hasStepped && now.Opening != master_.Opening)
+    beforeRefresh_ = GetPlace();
+  else if (hasStepped || !IsWhereMasterLed())
+    beforeRefresh_.reset();
   const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
                         now.Record != master_.Record ||
                         !std::ranges::equal(now.Values, master_.Values, IsSameValue);
@@ -264,10 +268,14 @@ bool TDataSet::HasMasterMoved() {
   return hasMoved;
 }
 
+// When the master was refreshed and is found again, the details return to their place. Only their own handlers get them
+// from the first one on until they end, as they may add them up.
 void TDataSet::ShowDetails(const std::function<void()>& show) {
   const uint64_t stepsBefore = steps_;
   show();
-  if (steps_ != stepsBefore) ledSteps_ = steps_;
+  if (steps_ == stepsBefore) return;
+  ledSteps_ = steps_;
+  if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
 }
 
 void TDataSet::KeepPlace(const std::function<void()>& work) {
@@ -362,6 +370,7 @@ int TDataSet::MoveBy(int distance) {
     (forward ? eof_ : bof_) = true;
     break;
   }
+  if (moved != 0 && !isWalked_) ++steps_;
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
   return moved;

@@ -34,6 +34,7 @@
 #include <exception>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -386,7 +387,7 @@ class TDataSet : public TComponent {
   struct MasterPlace {
     std::vector<TKRVVariant> Values;
     TBookmark Record;
-    uint64_t Steps = 0;
+    uint64_t Opening = 0, Steps = 0;
   };
   struct Place {
     std::vector<TKRVVariant> MasterValues;
@@ -423,9 +424,10 @@ class TDataSet : public TComponent {
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
   uint64_t opening_ = 0;
-  uint64_t steps_ = 0;     // counts Open, First and Last
-  uint64_t ledSteps_ = 0;  // steps_ when the master last led to the first record
-  MasterPlace master_;     // at the last call of HasMasterMoved
+  uint64_t steps_ = 0;                  // counts Open, First, Last, Next and Prior
+  uint64_t ledSteps_ = 0;               // steps_ when the master last led to the first record
+  MasterPlace master_;                  // at the last call of HasMasterMoved
+  std::optional<Place> beforeRefresh_;  // of the master, which leads a copied list to its top
   // False once the data set is destroyed, which its handlers may do. Each running handler holds a copy of the pointer.
   const std::shared_ptr<bool> isThere_ = std::make_shared<bool>(true);
   bool isEnding_ = false;           // within CloseAnyway

@@ -554,6 +554,8 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsReadAnew) {
         EXPECT_EQ(ids, "11 12 13 ");
         details->BeforeEdit = details->BeforePost = details->AfterPost = query.AfterScroll = {};
       }
+      refresh();
+      EXPECT_EQ(details->FieldByName("id").AsInteger(), 13);
       std::string ids;  // of a report, which asks for the first patient alone
       master == &list ? master->Refresh() : master->First();
       for (; !master->Eof(); master->Next())
