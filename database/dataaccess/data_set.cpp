@@ -257,9 +257,11 @@ bool TDataSet::HasMasterMoved() {
   TDataSet& master = *Master();
   MasterPlace now{MasterValues(), master.GetBookmark(), master.opening_, master.steps_};
   const bool hasStepped = now.Steps != master_.Steps;
-  if (!hasStepped && now.Opening != master_.Opening)
+  const bool isRefreshed = !hasStepped && now.Opening != master_.Opening;
+  now.IsRefreshed = isRefreshed || (master_.IsRefreshed && now.Record == master_.Record);
+  if (isRefreshed)
     beforeRefresh_ = GetPlace();
-  else if (hasStepped || !IsWhereMasterLed())
+  else if (hasStepped || !master_.IsRefreshed || !IsWhereMasterLed())
     beforeRefresh_.reset();
   const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
                         now.Record != master_.Record ||
@@ -278,13 +280,30 @@ void TDataSet::ShowDetails(const std::function<void()>& show) {
   if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
 }
 
+// `handler` may destroy the data set.
+void TDataSet::CallHandler(const std::function<void()>& handler) {
+  const std::shared_ptr<bool> isThere = isThere_;
+  KeepPlace(handler);
+}
+
 void TDataSet::KeepPlace(const std::function<void()>& work) {
   TDataSet* const master = Master();
   if (!master || inHand_) return work();
   const Place place = GetPlace();
-  const std::weak_ptr<bool> life = isThere_;
-  master->KeepPlace(work);
-  if (const auto isThere = life.lock(); isThere && *isThere) ReturnTo(place);
+  const auto goBack = [this, &place, life = std::weak_ptr(isThere_)] {
+    if (const auto isThere = life.lock(); isThere && *isThere) ReturnTo(place);
+  };
+  try {
+    master->KeepPlace(work);
+  } catch (...) {
+    try {
+      goBack();
+    } catch (...) {
+      // The first exception is the one that matters.
+    }
+    throw;
+  }
+  goBack();
 }
 
 void TDataSet::ReturnTo(const Place& place) {
@@ -448,7 +467,7 @@ void TDataSet::Attempt(void (TDataSet::*operation)(), ErrorEvent onError, TBookm
       return (this->*operation)();
     } catch (const std::exception& error) {
       TDataAction action = daFail;
-      if (onError) onError(*this, error, action);
+      if (onError) CallHandler([&] { onError(*this, error, action); });
       if (action == daFail) throw;
       if (action == daAbort) throw EAbort();
       CheckActive();

@@ -53,7 +53,8 @@ void TField::SetValue(const TKRVVariant& value) {
     const std::string text = value.GetLargeObject();
     converted.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
   }
-  if (const auto validate = OnValidate) validate(*this, converted);  // a copy: it may be replaced
+  if (const auto validate = OnValidate)  // a copy: it may be replaced
+    dataSet_.CallHandler([&] { validate(*this, converted); });
   dataSet_.SetFieldData(*this, converted);
 }
 

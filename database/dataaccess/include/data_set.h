@@ -110,7 +110,9 @@ class TDataSet : public TComponent {
   bool Active() const { return state_ != dsInactive; }
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
-  void Close();  // an unfinished edit is dropped
+  // An unfinished edit is dropped. That of a detail is stored, whose handlers find this data set closed then: a timer asks
+  // for the State() of both before.
+  void Close();
   // Closes even when a handler refuses, as destructors must. Exceptions of handlers and detail data
   // sets are dropped, and none of them can open the data set meanwhile.
   void CloseAnyway() noexcept;
@@ -362,9 +364,7 @@ class TDataSet : public TComponent {
   void CheckInactive() const;
 
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
-    if (!event) return;
-    const std::shared_ptr<bool> isThere = isThere_;
-    KeepPlace([&] { event(*this); });
+    if (event) CallHandler([&] { event(*this); });
   }
   bool IsInHandler() const { return isThere_.use_count() > 1; }  // of this data set
   // Calls a handler before an operation that needs the records: EDatabaseError when the handler
@@ -383,11 +383,15 @@ class TDataSet : public TComponent {
  private:
   friend class TDataSource;
   friend class TDataSetWalk;
+  friend class TField;
+
+  void CallHandler(const std::function<void()>& handler);
 
   struct MasterPlace {
     std::vector<TKRVVariant> Values;
     TBookmark Record;
     uint64_t Opening = 0, Steps = 0;
+    bool IsRefreshed = false;  // still where Refresh has led the master
   };
   struct Place {
     std::vector<TKRVVariant> MasterValues;

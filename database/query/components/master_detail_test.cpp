@@ -597,6 +597,22 @@ TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   }
   EXPECT_EQ(ids, "11 12 ");
 
+  visits.Last();
+  visits.AfterPost = [&](TDataSet&) {
+    list.Refresh();
+    list.Locate("id", {1});
+    throw std::runtime_error("The next free date is in May");
+  };
+  visits.Edit();
+  visits.FieldByName("reason").SetAsString("check");
+  EXPECT_THROW(visits.Post(), std::runtime_error);
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
+  visits.AfterPost = {};
+  visits.Last();
+  list.Refresh();
+  for (const int id : {2, 1}) list.Locate("id", {id});
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 11) << "others were shown meanwhile";
+
   Run("INSERT INTO items VALUES (121, 12)");
   list.Locate("id", {1});
   visits.Last();
@@ -641,6 +657,11 @@ TEST_F(MasterDetail, NumbersANewRecordByItsMaster) {
         patients->Post();
         self.FieldByName("id").SetValue(patients->FieldByName("name").GetValue());
         self.FieldByName("patient").SetValue(patients->FieldByName("id").GetValue());
+      };
+      details->FieldByName("reason").OnValidate = [&](TField&, const TKRVVariant& reason) {
+        patients->Edit();
+        patients->FieldByName("name").SetValue(reason);
+        patients->Post();
       };
       details->Append();
       EXPECT_EQ(details->State(), dsInsert);

@@ -50,7 +50,8 @@ class TKRVQuery : public TKRVDataSet {
   // master are NULL, and "boss = :id" then finds those without a boss: add "AND :id IS NOT NULL".
   // The rows begin with the first one for another record of the master, and after its Open, First or Last by the program.
   // They stay where the user is while the master is edited, posted, refreshed or found again: a loop over them alone begins
-  // with First. If one of their own handlers leads the master away and back, they are where they were when it has ended.
+  // with First. If one of their own handlers leads the master away and back, they follow, and are where they were when it
+  // has ended: such a handler reads the fields of its record before.
   TDataSource* DataSource() const { return masterLink_.DataSource(); }
   void SetDataSource(TDataSource* source);
   TDataSource* GetDataSource() const override { return DataSource(); }

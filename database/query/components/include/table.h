@@ -89,7 +89,8 @@ class TKRVTable : public TKRVDataSet {
   // fields are all NULL yet: what is added then belongs to nobody, and is hidden once it is stored. NOT NULL refuses it.
   // Details begin with the first one for another record of the master, and after its Open, First or Last by the program.
   // They stay where the user is while the master is edited, posted, refreshed or found again: a loop over them alone begins
-  // with First. If one of their own handlers leads the master away and back, they are where they were when it has ended.
+  // with First. If one of their own handlers leads the master away and back, they follow, and are where they were when it
+  // has ended: such a handler reads the fields of its record before.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
