@@ -255,6 +255,7 @@ TMomentParts ReadParts(std::span<const TDateFormatToken> tokens, std::string_vie
 TDateFormater::TDateFormater(std::string_view picture)
     : textType_(TextFromUtf8(picture) ? AdvancedType::String : AdvancedType::WideString) {
   std::string literal;
+  TPictureWord last = kLiteral;
   const auto endLiteral = [&] {
     if (!literal.empty()) tokens_.push_back({kLiteral, std::move(literal)});
     literal.clear();
@@ -274,16 +275,20 @@ TDateFormater::TDateFormater(std::string_view picture)
       i = closing + 1;
       continue;
     }
-    const TPictureWord word = MatchWord(picture.substr(i));
+    TPictureWord word = MatchWord(picture.substr(i));
     if (word == kLiteral) {
       literal += c;
       ++i;
       continue;
     }
     endLiteral();
-    const size_t length = kWords[word].name.size();
-    tokens_.push_back({word, std::string(picture.substr(i, length))});
-    i += length;
+    const std::string_view written = picture.substr(i, kWords[word].name.size());
+    i += written.size();
+    // Behind an hour, MM means minutes, as in HH:MM, but the month in HH24 MM/DD.
+    if (IsBetween(kHH12, last, kH) && !picture.substr(i).starts_with('/'))
+      word = word == kMM ? kNN : word == kM ? kN : word;
+    tokens_.push_back({word, std::string(written)});
+    last = word;
   }
   endLiteral();
 }

@@ -24,6 +24,8 @@ TEST(DateFormat, WritesDates) {
       {"YYYY 'Q' Q", "2024 Q 3"},
       {"\"'\"DY''DW", "'2166"},
       {"HH12 H AMPM", "03 3 PM"},
+      {"HH:MM, MM/DD hh24mm H24 'h' M", "03:04, 08/03 1504 15 h 4"},
+      {"HH24 MM/DD, H:N M.YY", "15 08/03, 3:4 8.24"},
       {"YEAR 'to the end DD", "2024 to the end DD"},
   };
   for (const auto& c : cases) EXPECT_EQ(TDateFormater(c.picture).DateTimeToText(moment), c.text);
@@ -49,6 +51,7 @@ TEST(DateFormat, ReadsDates) {
       {"D.M.YYYY", "7.8.2024", "2024-08-07"},
       {"D.M.YYYY", "17.12.2024", "2024-12-17"},
       {"YYYY-MM-DD HH24:NN", "1899-12-30 01:00", "1899-12-30 01:00:00"},
+      {"YYYY-MM-DD HH:MM:SS", "2026-12-24 06:45:10", "2026-12-24 06:45:10"},
       {"HH24:NN", "23:59", "23:59:00"},
       {"HH24:NN", "00:00", "00:00:00"},
       {"HH:NN AMPM", "00:30 pm", "12:30:00"},
@@ -83,6 +86,7 @@ TEST(DateFormat, ReadsDates) {
 TEST(DateFormat, KnowsItsResult) {
   EXPECT_EQ(TDateFormater("YYYY").ResultType(), AdvancedType::Date);
   EXPECT_EQ(TDateFormater("HH24 'Y'").ResultType(), AdvancedType::Time);
+  EXPECT_EQ(TDateFormater("HH:MM").ResultType(), AdvancedType::Time);
   EXPECT_EQ(TDateFormater("YYYY HH").ResultType(), AdvancedType::DateTime);
   EXPECT_EQ(TDateFormater("'Y'").ResultType(), AdvancedType::DateTime);
   EXPECT_EQ(TDateFormater("RM-MONTH").MaxTextLength(), 14);
