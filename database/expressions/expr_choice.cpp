@@ -18,6 +18,15 @@ bool IsNullConstant(const TKRVExprNode& node) {
   return constant && constant->Value.IsNull();
 }
 
+// Whether the node gives truth values, or is NULL or a text that is one, such as 'no'.
+bool FitsAmongTruthValues(TKRVExprNode& node) {
+  const TKRVExprNodeConst* const constant = node.AsConst();
+  if (!constant) return TypeOf(node) == BaseType::Logical;
+  TKRVVariant value = constant->Value;
+  value.ReadAsTruth();
+  return value.IsNull() || value.DataType() == BaseType::Logical;
+}
+
 }  // namespace
 
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node) {
@@ -132,6 +141,17 @@ TValueFacts TKRVExprNodeCast::GetFacts() const {
 
 void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
+  // Texts such as 'no' count as truth values beside one, as where they are stored, unless all results become texts.
+  bool hasTruth = false, areTruths = true;
+  ForEachResult([&](size_t child) {
+    hasTruth |= TypeOf(*Children[child]) == BaseType::Logical;
+    areTruths &= FitsAmongTruthValues(*Children[child]);
+  });
+  if (hasTruth && areTruths) {
+    ForEachResult([&](size_t child) {
+      if (TKRVExprNodeConst* const text = Children[child]->AsConst()) text->Value.ReadAsTruth();
+    });
+  }
   // Whole numbers among fractions are fractions, too, and divide as such.
   if (const BaseType type = TypeOf(*this); IsBaseNumericType(type) && !IsIntegerType(type)) {
     ForEachResult([&](size_t child) {

@@ -190,11 +190,15 @@ TEST_F(SqlValues, TextsThatAreTruthValuesCountAsOneBesideThem) {
       {"news BETWEEN 'no' AND 'no'", "2"},
       {"CASE news WHEN 'no' THEN 1 ELSE 0 END = 1", "2"},
       {"id IN (SELECT MIN(id) FROM p GROUP BY sms HAVING MAX(news) = 'yes')", "1"},
+      {"CASE WHEN news IS NULL THEN 'no' ELSE news END <> 'no'", "1"},
+      {"CASE id WHEN 1 THEN NULL WHEN 2 THEN 'yes' ELSE sms END = 'Y'", "2; 3"},
       // Other texts, and columns of text, are compared letter by letter.
       {"news <> 'never'", "1; 2"},
       {"news LIKE 'T%'", "1"},
       {"news = word", "2"},
       {"word IN ('yes', news)", "1; 2"},
+      {"CASE id WHEN 1 THEN news WHEN 2 THEN 'no' ELSE 'open' END IN ('True', 'no')", "1; 2"},
+      {"CASE WHEN news = TRUE THEN 'yes' ELSE 'no' END = word", "1; 3"},
   };
   for (const auto& [condition, ids] : kConditions)
     EXPECT_EQ(RunSQL(std::string("SELECT id FROM p WHERE ") + condition + " ORDER BY id"), ids)
@@ -645,6 +649,7 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"DELETE FROM o WHERE 20250201 > moment", "error 30610"},
       {"SELECT id FROM o WHERE entered + 1 NOT BETWEEN 20250101 AND 20250131", "error 30610"},
       {"SELECT id FROM o WHERE entered IN (20250201)", "error 30610"},
+      {"DELETE FROM o WHERE entered < 2025", "error 30610"},
       {"SELECT id FROM o WHERE 2025-02-01 <> entered", "error 30051"},
       {"DELETE FROM o WHERE entered > 1/31/2025", "error 30051"},
       {"DELETE FROM o WHERE entered > 1/31/25", "error 30051"},
