@@ -121,7 +121,8 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
       return type == BaseType::Date || type == BaseType::DateTime;
     });
     if (date != Children.end()) {
-      for (const Ptr& other : Children) RefuseDateWithoutQuotes(*other, TypeOf(**date));
+      for (const Ptr& other : Children)
+        RefuseDateWithoutQuotes(*other, TypeOf(**date), /*isCompared=*/true);
     }
     std::vector<Ptr*> operands;
     for (Ptr& child : Children) operands.push_back(&child);

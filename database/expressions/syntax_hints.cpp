@@ -207,7 +207,7 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
   return {};
 }
 
-void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
+void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompared) {
   if (beside != BaseType::Date && beside != BaseType::DateTime) return;
   const auto wholeNumber = [](TKRVExprNode& node) -> int64_t {
     const TKRVExprNodeConst* const constant = node.AsConst();
@@ -215,6 +215,7 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
     return isWhole && !constant->Value.IsNull() ? constant->Value.GetAsLargeInt() : 0;
   };
   const int64_t digits = wholeNumber(value);
+  const bool isYear = isCompared && IsBetween(1000, digits, 9999);
   const bool isDay =
       IsBetween(1000, digits / 10000, 9999) &&
       DayFromCalendar({static_cast<int>(digits / 10000), static_cast<int>(digits / 100 % 100),
@@ -230,8 +231,8 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
   }
   // Somebody who reckons with numbers of days begins with a larger one: 9999 is a day of the year 28.
   const auto isPart = [](int64_t part) { return IsBetween(1, part, 9999); };
-  if (!isDay && !std::ranges::all_of(parts, isPart)) return;
-  throw EKRVException(isDay ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
+  if (!isYear && !isDay && !std::ranges::all_of(parts, isPart)) return;
+  throw EKRVException(digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
                       "A date needs quotes: write 'YYYY-MM-DD'");
 }
 

@@ -23,7 +23,7 @@ inline constexpr std::string_view kRoundingHint =
     ". For two decimals, write SIGN(a) * FLOOR(0.5 + ABS(a) * 100) / 100.0";
 
 // Throws for a value like 2024-01-31 or 1/31/2024, which are the numbers 1992 and 0, or 20240131, which is no day
-// either, where it is stored or compared as a date.
-void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside);
+// either, where it is stored or compared as a date. Where it is compared, for a year alone, too.
+void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompared = false);
 
 }  // namespace krv

@@ -660,6 +660,7 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"SELECT id FROM o WHERE CAST(TOSTRING(entered, 'YYYYMMDD') AS INTEGER) = 20250201", "2"},
       {"SELECT id FROM o WHERE entered > 739283 - 30 - 7", "1; 2"},
       {"SELECT id FROM o WHERE entered < 739283 AND moment > 20250231", ""},
+      {"SELECT id FROM o WHERE entered > 0 AND moment - entered + 2024 < 2025", "1; 2"},
       // A text instead of a number of days.
       {"SELECT id FROM o WHERE entered + :days < :today", "error 30124"},
       {"SELECT id FROM o WHERE :days + entered + 1 < :today", "error 30124"},
