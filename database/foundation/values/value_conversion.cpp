@@ -459,6 +459,8 @@ std::string_view FormOf(BaseType type) {
       return "HH:MM:SS";
     case BaseType::DateTime:
       return "YYYY-MM-DD [HH:MM:SS]";
+    case BaseType::Logical:
+      return "yes or no";
     default:
       return {};
   }
