@@ -255,7 +255,7 @@ TMomentParts ReadParts(std::span<const TDateFormatToken> tokens, std::string_vie
 TDateFormater::TDateFormater(std::string_view picture)
     : textType_(TextFromUtf8(picture) ? AdvancedType::String : AdvancedType::WideString) {
   std::string literal;
-  TPictureWord last = kLiteral;
+  bool isBehindHour = false;
   const auto endLiteral = [&] {
     if (!literal.empty()) tokens_.push_back({kLiteral, std::move(literal)});
     literal.clear();
@@ -277,6 +277,7 @@ TDateFormater::TDateFormater(std::string_view picture)
     }
     TPictureWord word = MatchWord(picture.substr(i));
     if (word == kLiteral) {
+      isBehindHour &= c != ' ';
       literal += c;
       ++i;
       continue;
@@ -284,11 +285,10 @@ TDateFormater::TDateFormater(std::string_view picture)
     endLiteral();
     const std::string_view written = picture.substr(i, kWords[word].name.size());
     i += written.size();
-    // Behind an hour, MM means minutes, as in HH:MM, but the month in HH24 MM/DD.
-    if (IsBetween(kHH12, last, kH) && !picture.substr(i).starts_with('/'))
-      word = word == kMM ? kNN : word == kM ? kN : word;
+    // In HH:MM, MM means minutes, in HH24 MM/DD the month.
+    if (isBehindHour) word = word == kMM ? kNN : word == kM ? kN : word;
     tokens_.push_back({word, std::string(written)});
-    last = word;
+    isBehindHour = IsBetween(kHH12, word, kH);
   }
   endLiteral();
 }
