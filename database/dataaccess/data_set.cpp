@@ -64,8 +64,9 @@ void TDataSet::Open() {
     else if (Master())
       HasMasterMoved();
     opening_ = NewNumber();
-    if (!isReopening_) ++steps_;
-    isReopening_ = false;  // handlers may close the data set for other reasons
+    if (!isReopening_)
+      steps_ = opening_ << 32;  // no other data set of the same source has this count
+    isReopening_ = false;       // handlers may close the data set for other reasons
   } catch (...) {
     CloseRecords();
     throw;
@@ -264,7 +265,7 @@ bool TDataSet::HasMasterMoved() {
   else if (hasStepped || !master_.IsRefreshed || !IsWhereMasterLed())
     beforeRefresh_.reset();
   const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
-                        now.Record != master_.Record ||
+                        (now.Record != master_.Record && !master_.Record.empty()) ||
                         !std::ranges::equal(now.Values, master_.Values, IsSameValue);
   master_ = std::move(now);
   return hasMoved;

@@ -675,6 +675,46 @@ TEST_F(MasterDetail, NumbersANewRecordByItsMaster) {
   }
 }
 
+// An invoice counts its lines, and is stored with the first one.
+TEST_F(MasterDetail, KeepsANewDetailWhoseHandlersStoreItsMaster) {
+  Run("CREATE TABLE invoices (id AUTOINC PRIMARY KEY, lines INTEGER);"
+      "CREATE TABLE lines (id INTEGER, invoice INTEGER NOT NULL, INDEX byInvoice (invoice))");
+  TKRVTable invoices, lines;
+  UseTable(invoices, "invoices");
+  invoices.Open();
+  source->SetDataSet(nullptr);
+  source->SetDataSet(&invoices);
+  UseTable(lines, "lines");
+  lines.SetIndexFieldNames("invoice");
+  lines.SetMasterFields("id");
+  lines.SetMasterSource(source.get());
+  lines.Open();
+  const TDataSet::NotifyEvent number = [&](TDataSet& self) {
+    invoices.Edit();
+    invoices.FieldByName("lines").SetAsInteger(invoices.FieldByName("lines").AsInteger() + 1);
+    invoices.Post();
+    self.FieldByName("id").SetAsInteger(invoices.FieldByName("lines").AsInteger());
+  };
+  for (const auto event : {&TDataSet::OnNewRecord, &TDataSet::AfterInsert, &TDataSet::BeforePost}) {
+    lines.*event = number;
+    invoices.Append();
+    for (int line = 1; line <= 3; ++line) {
+      lines.Append();
+      lines.Post();
+      EXPECT_EQ(lines.FieldByName("id").AsInteger(), line);
+    }
+    lines.*event = {};
+    invoices.Edit();
+    invoices.Post();
+    EXPECT_EQ(lines.FieldByName("id").AsInteger(), 3);
+    invoices.Edit();
+    lines.Append();
+    lines.FieldByName("id").SetAsInteger(4);
+    invoices.Post();
+    EXPECT_EQ(Ids(lines), "1 2 3 4 ") << "from outside, the master stores it";
+  }
+}
+
 // The visit of an unknown patient belongs to nobody whom a search didn't find.
 TEST_F(MasterDetail, HasNoDetailsWithoutAMaster) {
   Run("INSERT INTO visits VALUES (91, NULL, 'check'); INSERT INTO items VALUES (910, NULL);"

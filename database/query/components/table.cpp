@@ -447,7 +447,8 @@ bool TKRVTable::CheckMasterRange() {
 void TKRVTable::MasterChanged() {
   if (!Active()) return;
   const bool isOther = CheckMasterRange();
-  if (!EndEditForMaster() || !isOther) return;
+  if (!EndEditForMaster()) return TakeMasterKey();
+  if (!isOther) return;
   try {
     ShowDetails([this] { First(); });
   } catch (...) {
@@ -465,6 +466,16 @@ void TKRVTable::MasterDisabled() {
   if (!EndEditForMaster()) return;
   UpdateCursorPos();
   if (isOther) Resync();
+}
+
+// A handler of the new record may have stored its new master, which has no key before.
+void TKRVTable::TakeMasterKey() {
+  if (State() != dsInsert) return;
+  const bool wasModified = Modified();
+  const std::vector<TField*>& masterFields = masterLink_.Fields();
+  for (size_t i = 0; i < masterFields.size(); ++i)
+    if (GetIndexField(i).IsNull()) SetIndexField(i, *masterFields[i]);
+  SetModified(wasModified);
 }
 
 void TKRVTable::DoOnNewRecord() {

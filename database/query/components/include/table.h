@@ -91,6 +91,7 @@ class TKRVTable : public TKRVDataSet {
   // They stay where the user is while the master is edited, posted, refreshed or found again: a loop over them alone begins
   // with First. If one of their own handlers leads the master away and back, they follow, and are where they were when it
   // has ended: such a handler reads the fields of its record before.
+  // A new detail takes the key of a new master that its own handlers post.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
@@ -218,6 +219,7 @@ class TKRVTable : public TKRVDataSet {
   bool CheckMasterRange();
   bool HasMasterRecord() const;
   void MasterChanged();
+  void TakeMasterKey();
   void MasterDisabled();
 
   std::string tableName_, indexName_, indexFieldNames_;
