@@ -392,7 +392,8 @@ TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
   a.locks.EndWait(1);
 }
 
-// A commit to two tables got one of them, and has to wait for the other one, which is read for long.
+// A commit to two tables got one of them, and has to wait for the other one, which is read for long. The time
+// before doesn't count: short readers of many tables may have taken it, who must not come back one after the other.
 TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentByACommitThatWaitsForAnotherTable) {
   TKRVTableLocksFile other(*a.manager);
   other.CreateFile(500);
@@ -400,6 +401,7 @@ TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentByACommitThatWaitsForAnotherTab
   ASSERT_TRUE(b.Lock(2, Type::Read));
   a.locks.Await(1, Type::Write, a.table);
   b.Unlock(2, Type::Read);
+  std::this_thread::sleep_for(milliseconds(1100));
   a.locks.Await(1, Type::Write, other);
   EXPECT_FALSE(b.Lock(3, Type::Read));
   std::this_thread::sleep_for(milliseconds(1100));

@@ -149,7 +149,8 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
   const auto now = Clock::now();
   bool isOver = false;  // the one for this table
   for (auto& [page, request] : waiting.requests) {
-    if (!request.isMade || now - request.since <= request.length) continue;
+    if (!request.isMade || now - std::max(request.since, waiting.awaitedSince) <= request.length)
+      continue;
     if (std::exchange(request.isShown, false)) request.file.UnlockRequest(request.newcomers);
     request.isMade = false;
     request.length *= 2;
@@ -229,6 +230,7 @@ std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t sessio
     if (waiting.wait) TKRVTableWaits(file.Pages()).End(session, *waiting.wait);
     TKRVTableWaits(file.Pages()).Tell(session, wait);
     waiting.wait = wait;
+    waiting.awaitedSince = Clock::now();
   }
   if (const auto purpose = PurposeOf(type))
     line_.Join(TKRVLockID{session}, {*purpose, &TableOf(file)});

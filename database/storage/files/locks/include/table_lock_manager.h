@@ -118,6 +118,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     std::map<int32_t, Request> requests;  // by the start page of the locks file
     bool hasOtherLocks = false;           // held by its thread through other sessions
     Clock::time_point since = Clock::now();
+    Clock::time_point awaitedSince = {};  // the table that it waits for now
   };
   struct Holder {
     int32_t session;
