@@ -375,6 +375,27 @@ TEST(Stroke, LinesThatRunBackEndRound) {
   EXPECT_EQ(PixelsOf(*run.get(), {60, 82, 61, 83})[0], 255);
 }
 
+// Their sides are made of few points, between which they must not stray.
+TEST(Stroke, CurvesKeepTheirWidthInSharpTurns) {
+  StrokeParams stroke;
+  stroke.SetStrokeAdjust(false);
+  stroke.SetLineWidth(4);
+  stroke.SetLineJoin(1);
+  constexpr FloatPoint kCurves[][4] = {{{50, 43}, {54, 31}, {50, 51}, {32, 11}},
+                                       {{51, 53}, {10, 14}, {35, 21}, {20, 19}}};
+  for (const auto& [from, a, b, to] : kCurves) {
+    DevicePath curve = Lines({from}), chords = Lines({from});
+    curve.CurveTo(a, b, to);
+    for (int i = 1; i <= 1000; ++i) {
+      const Point p = Cubic{from, a, b, to}.At(i / 1000.0);
+      chords.LineTo(static_cast<float>(p.x), static_cast<float>(p.y));
+    }
+    const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, curve, true);
+    EXPECT_THAT(pixels,
+                testing::Pointwise(testing::FloatNear(80), PixelsOfStroke(stroke, chords, true)));
+  }
+}
+
 // Nothing overflows, hangs or leaves its memory, whatever clients send.
 TEST(Stroke, TakesAnyCoordinates) {
   std::mt19937 random(5);

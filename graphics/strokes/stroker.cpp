@@ -436,13 +436,12 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
   const Point points[4] = {curve.p[0], curve.At(1.0 / 3), curve.At(2.0 / 3), curve.p[3]};
   const Point ways[4] = {offsetOf(start, start), offsetOf(curve.Derivative(1.0 / 3), start),
                          offsetOf(curve.Derivative(2.0 / 3), end), offsetOf(end, end)};
-  const Point tangent = curve.Derivative(0.5);
-  const Point middle = curve.At(0.5), middleWay = offsetOf(tangent, start);
   // An offset that turns by more than a quarter circle may pass through these points and stray
   // between them, if the stroke is wide enough for that.
   const bool turnsLittle =
       Dot(ways[0], ways[3]) >= 0 && Dot(ways[0], ways[1]) >= 0 && Dot(ways[2], ways[3]) >= 0;
-  bool fits = tangent.Reach() > kNowhere && (turnsLittle || Length(ways[0]) <= style_.tolerance);
+  bool fits = curve.Derivative(0.5).Reach() > kNowhere &&
+              (turnsLittle || Length(ways[0]) <= style_.tolerance);
   for (int i = 0; i < 2; ++i) {
     const double sign = i == 0 ? 1 : -1;
     const Point o0 = points[0] + ways[0] * sign, o1 = points[1] + ways[1] * sign;
@@ -450,7 +449,6 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
     Cubic& offset = offsets[i];
     offset = {o0, (o0 * -5 + o1 * 18 - o2 * 9 + o3 * 2) * (1.0 / 6),
               (o0 * 2 - o1 * 9 + o2 * 18 - o3 * 5) * (1.0 / 6), o3};
-    fits = fits && (middle + middleWay * sign - offset.At(0.5)).Reach() < style_.tolerance;
 
     // The curve and its offset must turn the same way throughout, as far as can be seen: straight
     // parts turn to either side by rounding errors.
@@ -465,7 +463,14 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
     }
     fits = fits && !(left && right);
   }
-  return fits;
+
+  // Between the four points the offsets may stray, and most beside the ends.
+  const auto staysNear = [&](double t) {
+    const Point at = curve.At(t), way = offsetOf(curve.Derivative(t), start);
+    return (at + way - offsets[0].At(t)).Reach() < style_.tolerance &&
+           (at - way - offsets[1].At(t)).Reach() < style_.tolerance;
+  };
+  return fits && staysNear(1.0 / 6) && staysNear(0.5) && staysNear(5.0 / 6);
 }
 
 // ---- Help ----
