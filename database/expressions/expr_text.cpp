@@ -96,7 +96,11 @@ void TKRVExprNodeStringFunction::Concatenate() {
   value_ = Children[0]->GetValue();
   value_.ReadAsText();
   if (!value_.IsString()) value_.ConvertToType(BaseType::String);
-  for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
+  for (size_t i = 1; i < Children.size(); ++i) {
+    AddTerm(value_, Children[i]->GetValue());
+    // A NULL takes over the type of what follows: two numbers would be added up.
+    if (!value_.IsString()) value_.ConvertToType(BaseType::String);
+  }
 }
 
 void TKRVExprNodeStringFunction::FindPosition() {

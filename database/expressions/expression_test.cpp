@@ -92,6 +92,8 @@ TEST_F(Expression, ComputesValues) {
       {"a + b || name", "72Smith"},
       {"name + '!'", "Smith!"},
       {"empty || name", "Smith"},
+      {"empty || 20 || 7", "207"},
+      {"'' || 20 || empty", "20"},
       {"name || empty", "Smith"},
       {"''", "<null>"},
       {"\"text\"", "text"},
