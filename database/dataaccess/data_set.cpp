@@ -20,6 +20,12 @@ uint64_t NewNumber() {
   return ++last;
 }
 
+// Whether the data set still exists to which `isThere` belongs.
+bool IsThere(const std::weak_ptr<bool>& isThere) {
+  const std::shared_ptr<bool> known = isThere.lock();
+  return known && *known;
+}
+
 }  // namespace
 
 TDataSet::~TDataSet() {
@@ -275,9 +281,10 @@ bool TDataSet::HasMasterMoved() {
 // from the first one on until they end, as they may add them up.
 void TDataSet::ShowDetails(const std::function<void()>& show) {
   const uint64_t stepsBefore = steps_;
+  const std::weak_ptr isThere = isThere_;
   show();
-  if (steps_ == stepsBefore) return;
-  ledSteps_ = steps_;
+  if (!IsThere(isThere) || steps_ == stepsBefore) return;
+  ledMoves_ = moves_;
   if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
 }
 
@@ -291,8 +298,8 @@ void TDataSet::KeepPlace(const std::function<void()>& work) {
   TDataSet* const master = Master();
   if (!master || inHand_) return work();
   const Place place = GetPlace();
-  const auto goBack = [this, &place, life = std::weak_ptr(isThere_)] {
-    if (const auto isThere = life.lock(); isThere && *isThere) ReturnTo(place);
+  const auto goBack = [&, this, ledBefore = ledMoves_, isThere = std::weak_ptr(isThere_)] {
+    if (IsThere(isThere) && ledMoves_ != ledBefore) ReturnTo(place);
   };
   try {
     master->KeepPlace(work);
@@ -317,7 +324,16 @@ void TDataSet::ReturnTo(const Place& place) {
   if (!Fetch(gmCurrent)) return UpdateCursorPos();  // the record is gone
   bof_ = false;
   eof_ = place.Eof;
+  ++moves_;
   DataEvent(deDataSetChange);
+  // A table has told AfterScroll of the first record. A query that runs again, with its controls disabled, doesn't. An
+  // AfterScroll that leads away from this record, too, would be called without end.
+  if (disabled_ == 0 && HandlersRunning() < 2) Notify(AfterScroll);
+}
+
+void TDataSet::CountMove() {
+  ++moves_;
+  if (const TDataSet* const master = Master(); master && master->IsInHandler()) ledMoves_ = moves_;
 }
 
 // Moving
@@ -345,6 +361,7 @@ bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find, boo
   ShowSpare();
   hasRecord_ = true;
   bof_ = eof_ = false;
+  CountMove();
   if (isSearch && GetCanModify()) found_ = GetBookmark();
   DataEvent(deDataSetChange);
   return true;
@@ -369,6 +386,7 @@ void TDataSet::MoveToEnd(bool first) {
   bof_ = first || !hasRecord_;
   eof_ = !first || !hasRecord_;
   if (!isWalked_) ++steps_;
+  CountMove();
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }
@@ -391,6 +409,7 @@ int TDataSet::MoveBy(int distance) {
     break;
   }
   if (moved != 0 && !isWalked_) ++steps_;
+  CountMove();
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
   return moved;
@@ -507,6 +526,7 @@ void TDataSet::BeginInsert(bool append) {
   if (state_ != dsInsert) return;  // the handler has ended it
   modified_ = false;
   bof_ = eof_ = false;
+  CountMove();
   DataEvent(deUpdateState);
   DataEvent(deDataSetChange);
   Notify(AfterInsert);
@@ -807,7 +827,11 @@ void TDataSet::GetCalcFields(std::byte* buffer) {
 // Walks for others
 
 TDataSetWalk::TDataSetWalk(TDataSet& dataSet)
-    : dataSet_(dataSet), place_(dataSet.GetBookmark()), bof_(dataSet.bof_), eof_(dataSet.eof_) {
+    : dataSet_(dataSet),
+      place_(dataSet.GetBookmark()),
+      bof_(dataSet.bof_),
+      eof_(dataSet.eof_),
+      isWhereMasterLed_(dataSet.IsWhereMasterLed()) {
   dataSet_.CheckBrowseMode();
   dataSet_.DisableControls();
   dataSet_.isWalked_ = true;
@@ -820,6 +844,7 @@ TDataSetWalk::~TDataSetWalk() {
     dataSet_.GotoBookmark(place_);
     dataSet_.bof_ = bof_;  // a program that is told of a record may be in the middle of a loop
     dataSet_.eof_ = eof_;
+    if (isWhereMasterLed_) dataSet_.ledMoves_ = dataSet_.moves_;
   } catch (const std::exception&) {
     // The data set stays where the walk ended.
   }

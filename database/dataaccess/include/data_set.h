@@ -149,7 +149,7 @@ class TDataSet : public TComponent {
   // EDatabaseError, unless the handler has found the other one by Locate or the like: then that is changed.
   void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
-  // filter hides the stored record, the data set stands at a neighbour.
+  // filter hides the stored record, the data set stands at a neighbour, which AfterPost sees, too.
   virtual void Post();
   void Cancel();
   void Delete();
@@ -366,7 +366,8 @@ class TDataSet : public TComponent {
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
     if (event) CallHandler([&] { event(*this); });
   }
-  bool IsInHandler() const { return isThere_.use_count() > 1; }  // of this data set
+  long HandlersRunning() const { return isThere_.use_count() - 1; }  // of this data set
+  bool IsInHandler() const { return HandlersRunning() > 0; }
   // Calls a handler before an operation that needs the records: EDatabaseError when the handler
   // closed the data set.
   void NotifyWhileOpen(const NotifyEvent& event) {
@@ -400,8 +401,9 @@ class TDataSet : public TComponent {
   };
   Place GetPlace() { return bof_ ? Place() : Place{master_.Values, GetBookmark(), eof_}; }
   void ReturnTo(const Place& place);
-  // Whether the data set is still at the first record, to which its master has led it.
-  bool IsWhereMasterLed() const { return bof_ && steps_ == ledSteps_; }
+  bool IsWhereMasterLed() const { return moves_ == ledMoves_; }
+  // Where handlers of the master lead, such as an AfterScroll that adds up the details, that counts as the master's work.
+  void CountMove();
 
   bool Fetch(
       TGetMode mode);  // into the active buffer, which stays as it is when there is no such record
@@ -429,7 +431,8 @@ class TDataSet : public TComponent {
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
   uint64_t opening_ = 0;
   uint64_t steps_ = 0;                  // counts Open, First, Last, Next and Prior
-  uint64_t ledSteps_ = 0;               // steps_ when the master last led to the first record
+  uint64_t moves_ = 0;                  // counts these, searches and new records
+  uint64_t ledMoves_ = 0;               // moves_ when the master last led to the first record
   MasterPlace master_;                  // at the last call of HasMasterMoved
   std::optional<Place> beforeRefresh_;  // of the master, which leads a copied list to its top
   // False once the data set is destroyed, which its handlers may do. Each running handler holds a copy of the pointer.
@@ -477,7 +480,7 @@ class TDataSetWalk {
  private:
   TDataSet& dataSet_;
   const TBookmark place_;
-  const bool bof_, eof_;
+  const bool bof_, eof_, isWhereMasterLed_;
   bool hasBegun_ = false;
 };
 

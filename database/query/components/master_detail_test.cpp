@@ -493,6 +493,58 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
   }
 }
 
+// Prices are typed one below the other. Each brings the header up to date, whose handler adds them up.
+TEST_F(MasterDetail, KeepsItsPlaceThoughAHandlerOfTheMasterAddsItUp) {
+  TKRVQuery list, query;
+  list.SetDatabaseName("practice");
+  list.SetSQL("SELECT * FROM patients ORDER BY id DESC");
+  list.Open();
+  query.SetDatabaseName("practice");
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  Run("INSERT INTO visits VALUES (13, 1, 'check')");
+  List view;
+  view.SetDataSource(&visitSource);
+  for (TDataSet* const master : std::initializer_list<TDataSet*>{patients.get(), &list}) {
+    source->SetDataSet(master);
+    for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &query}) {
+      visitSource.SetDataSet(details);
+      for (const char* const ending : {"", "First", "GotoBookmark", "no handler"}) {
+        int sum = 0, shown = 0;
+        const auto addUp = [&](TDataSet&) {
+          const TBookmark place = details->GetBookmark();
+          sum = 0;
+          for (details->First(); !details->Eof(); details->Next())
+            sum += details->FieldByName("id").AsInteger();
+          if (*ending == 'F') details->First();
+          if (*ending == 'G') details->GotoBookmark(place);
+        };
+        if (*ending != 'n') master->AfterScroll = addUp;
+        details->AfterPost = [&](TDataSet&) {
+          master->Close();
+          master->Open();
+          master->Locate("id", {1});
+        };
+        details->AfterScroll = [&](TDataSet& self) { shown = self.FieldByName("id").AsInteger(); };
+        master->Locate("id", {1});
+        details->First();
+        for (const int id : {11, 12, 13}) {
+          EXPECT_EQ(details->FieldByName("id").AsInteger(), id) << ending;
+          EXPECT_EQ(shown, id) << ending;
+          details->Edit();
+          details->FieldByName("reason").SetAsString(ending + std::to_string(id));
+          details->Post();
+          EXPECT_EQ(sum, *ending == 'n' ? 0 : 11 + 12 + 13);
+          details->Next();
+        }
+        details->AfterPost = details->AfterScroll = master->AfterScroll = {};
+      }
+    }
+  }
+}
+
 // Such as the one that keeps its customer's sum, and makes sure that it finds the right one.
 TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
   items.SetDataSource(source.get());
