@@ -103,6 +103,14 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
 // A text constant that is a truth value, such as 'no', counts as one beside a truth value, as where it is stored.
 void CountTextsAsTruth(const std::vector<Ptr*>& operands) {
   const auto isTruth = [](Ptr* operand) { return TypeOf(**operand) == BaseType::Logical; };
+  // So does one that a CASE gives beside truth values, unless a column of text is compared with it.
+  const auto asCase = [](Ptr* operand) { return dynamic_cast<TKRVExprNodeCase*>(operand->get()); };
+  if (std::ranges::all_of(operands, [&](Ptr* operand) {
+        return (*operand)->AsConst() || isTruth(operand) || asCase(operand);
+      })) {
+    for (Ptr* const operand : operands)
+      if (TKRVExprNodeCase* const choice = asCase(operand)) choice->CountTextsAsTruth();
+  }
   // Beside a column of text, it stays what it is.
   if (!isTruth(operands[0]) && !std::ranges::all_of(std::span(operands).subspan(1), isTruth))
     return;

@@ -141,17 +141,6 @@ TValueFacts TKRVExprNodeCast::GetFacts() const {
 
 void TKRVExprNodeCase::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
-  // Texts such as 'no' count as truth values beside one, as where they are stored, unless all results become texts.
-  bool hasTruth = false, areTruths = true;
-  ForEachResult([&](size_t child) {
-    hasTruth |= TypeOf(*Children[child]) == BaseType::Logical;
-    areTruths &= FitsAmongTruthValues(*Children[child]);
-  });
-  if (hasTruth && areTruths) {
-    ForEachResult([&](size_t child) {
-      if (TKRVExprNodeConst* const text = Children[child]->AsConst()) text->Value.ReadAsTruth();
-    });
-  }
   // Whole numbers among fractions are fractions, too, and divide as such.
   if (const BaseType type = TypeOf(*this); IsBaseNumericType(type) && !IsIntegerType(type)) {
     ForEachResult([&](size_t child) {
@@ -175,6 +164,18 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
     if (matches) return Children[i + 1]->GetValue();
   }
   return hasElse_ ? Children.back()->GetValue() : null_;
+}
+
+void TKRVExprNodeCase::CountTextsAsTruth() {
+  bool hasTruth = false, areTruths = true;
+  ForEachResult([&](size_t child) {
+    hasTruth |= TypeOf(*Children[child]) == BaseType::Logical;
+    areTruths &= FitsAmongTruthValues(*Children[child]);
+  });
+  if (!hasTruth || !areTruths) return;
+  ForEachResult([&](size_t child) {
+    if (TKRVExprNodeConst* const text = Children[child]->AsConst()) text->Value.ReadAsTruth();
+  });
 }
 
 void TKRVExprNodeCase::ForEachResult(const std::function<void(size_t)>& visit) const {

@@ -137,6 +137,8 @@ class TKRVExprNodeCase final : public TKRVExprNode {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
   TValueFacts GetFacts() const override;
+  // Makes texts such as 'no' truth values if all other results are some. Otherwise, all results are texts.
+  void CountTextsAsTruth();
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {

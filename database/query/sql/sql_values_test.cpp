@@ -199,10 +199,16 @@ TEST_F(SqlValues, TextsThatAreTruthValuesCountAsOneBesideThem) {
       {"word IN ('yes', news)", "1; 2"},
       {"CASE id WHEN 1 THEN news WHEN 2 THEN 'no' ELSE 'open' END IN ('True', 'no')", "1; 2"},
       {"CASE WHEN news = TRUE THEN 'yes' ELSE 'no' END = word", "1; 3"},
+      {"CASE WHEN news IS NULL THEN 'no' ELSE news END = word", "2; 3"},
   };
   for (const auto& [condition, ids] : kConditions)
     EXPECT_EQ(RunSQL(std::string("SELECT id FROM p WHERE ") + condition + " ORDER BY id"), ids)
         << condition << Message();
+  // What a CASE shows is a text, which fits among other values.
+  EXPECT_EQ(RunSQL("SELECT CASE WHEN news IS NULL THEN 'no' ELSE news END FROM p UNION ALL "
+                   "SELECT CAST('2026-03-01' AS DATE) FROM p WHERE id = 1"),
+            "True; False; no; 2026-03-01")
+      << Message();
   TKRVVariant& wanted = AddParameter("wanted");
   for (const auto& [given, ids] : {std::pair("yes", "1"), {"no", "2"}, {"never", ""}}) {
     wanted = TKRVVariant(given);
