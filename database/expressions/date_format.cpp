@@ -20,7 +20,7 @@ namespace {
 enum TPictureWord : uint8_t {
   // clang-format off
   kYYYY, kYY, kYEAR, kQ, kMONTH, kMON, kMM, kM, kRM, kDDD, kDD, kDAY, kDY, kDW, kD,
-  kHH12, kHH24, kHH, kH12, kH24, kH, kNN, kN, kSS, kS, kAMPM,
+  kHH12, kHH24, kHH, kH12, kH24, kH, kNN, kMI, kN, kSS, kS, kAMPM,
   // clang-format on
   kLiteral,
 };
@@ -30,10 +30,10 @@ struct TWordInfo {
   int maxLength;  // of the text that it formats to
 };
 constexpr std::array<TWordInfo, kLiteral> kWords = {{
-    {"YYYY", 4}, {"YY", 2},   {"YEAR", 4}, {"Q", 1},  {"MONTH", 9}, {"MON", 3}, {"MM", 2},
-    {"M", 2},    {"RM", 4},   {"DDD", 3},  {"DD", 2}, {"DAY", 12},  {"DY", 3},  {"DW", 2},
-    {"D", 2},    {"HH12", 2}, {"HH24", 2}, {"HH", 2}, {"H12", 2},   {"H24", 2}, {"H", 2},
-    {"NN", 2},   {"N", 2},    {"SS", 2},   {"S", 2},  {"AMPM", 2},
+    {"YYYY", 4}, {"YY", 2},   {"YEAR", 4}, {"Q", 1},  {"MONTH", 9}, {"MON", 3},  {"MM", 2},
+    {"M", 2},    {"RM", 4},   {"DDD", 3},  {"DD", 2}, {"DAY", 12},  {"DY", 3},   {"DW", 2},
+    {"D", 2},    {"HH12", 2}, {"HH24", 2}, {"HH", 2}, {"H12", 2},   {"H24", 2},  {"H", 2},
+    {"NN", 2},   {"MI", 2},   {"N", 2},    {"SS", 2}, {"S", 2},     {"AMPM", 2},
 }};
 constexpr size_t kMaxWordLength = 5;
 constexpr TPictureWord kFirstTimeWord = kHH12;
@@ -214,6 +214,7 @@ TMomentParts ReadParts(std::span<const TDateFormatToken> tokens, std::string_vie
         hour = reader.ShortNumber();
         break;
       case kNN:
+      case kMI:
         minute = reader.Number(2);
         break;
       case kN:
@@ -368,6 +369,7 @@ std::string TDateFormater::DateTimeToText(TDateTime value) const {
         plain(hour);
         break;
       case kNN:
+      case kMI:
         padded(minute);
         break;
       case kN:
