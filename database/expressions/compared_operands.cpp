@@ -100,22 +100,37 @@ void CountTextsAsNumbers(const std::vector<Ptr*>& operands) {
   }
 }
 
-// A text constant that is a truth value, such as 'no', counts as one beside a truth value, as where it is stored.
+bool IsTruth(const TKRVExprNode& node) { return TypeOf(node) == BaseType::Logical; }
+
+// Whether the node gives truth values, or is NULL or a text that is one, such as 'no'.
+bool FitsAmongTruthValues(TKRVExprNode* node) {
+  const TKRVExprNodeConst* const constant = node->AsConst();
+  if (!constant) return IsTruth(*node);
+  TKRVVariant value = constant->Value;
+  value.ReadAsTruth();
+  return value.IsNull() || value.DataType() == BaseType::Logical;
+}
+
+// Adds the node or, instead of a CASE, all that it may give.
+void AddResults(TKRVExprNode& node, std::vector<TKRVExprNode*>& results) {
+  auto* const choice = dynamic_cast<TKRVExprNodeCase*>(&node);
+  if (!choice) return results.push_back(&node);
+  choice->ForEachResult([&](size_t child) { AddResults(*choice->Children[child], results); });
+}
+
+// A text constant that is a truth value, such as 'no', counts as one beside a truth value, as where it is stored. Each
+// may also come from a CASE.
 void CountTextsAsTruth(const std::vector<Ptr*>& operands) {
-  const auto isTruth = [](Ptr* operand) { return TypeOf(**operand) == BaseType::Logical; };
-  // So does one that a CASE gives beside truth values, unless a column of text is compared with it.
-  const auto asCase = [](Ptr* operand) { return dynamic_cast<TKRVExprNodeCase*>(operand->get()); };
-  if (std::ranges::all_of(operands, [&](Ptr* operand) {
-        return (*operand)->AsConst() || isTruth(operand) || asCase(operand);
-      })) {
-    for (Ptr* const operand : operands)
-      if (TKRVExprNodeCase* const choice = asCase(operand)) choice->CountTextsAsTruth();
-  }
+  std::vector<TKRVExprNode*> results;
+  for (const Ptr* const operand : operands) AddResults(**operand, results);
+  if (std::ranges::none_of(results, [](auto* result) { return IsTruth(*result); })) return;
   // Beside a column of text, it stays what it is.
-  if (!isTruth(operands[0]) && !std::ranges::all_of(std::span(operands).subspan(1), isTruth))
+  const auto isTruth = [](const Ptr* operand) { return IsTruth(**operand); };
+  if (!isTruth(operands[0]) && !std::ranges::all_of(std::span(operands).subspan(1), isTruth) &&
+      !std::ranges::all_of(results, FitsAmongTruthValues))
     return;
-  for (Ptr* const operand : operands)
-    if (TKRVExprNodeConst* const constant = (*operand)->AsConst()) constant->Value.ReadAsTruth();
+  for (TKRVExprNode* const result : results)
+    if (TKRVExprNodeConst* const constant = result->AsConst()) constant->Value.ReadAsTruth();
 }
 
 // Beside what lies between two moments, a number of days as in went - came < '00:05', a TIME and a text that is one

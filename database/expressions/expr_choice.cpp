@@ -18,15 +18,6 @@ bool IsNullConstant(const TKRVExprNode& node) {
   return constant && constant->Value.IsNull();
 }
 
-// Whether the node gives truth values, or is NULL or a text that is one, such as 'no'.
-bool FitsAmongTruthValues(TKRVExprNode& node) {
-  const TKRVExprNodeConst* const constant = node.AsConst();
-  if (!constant) return TypeOf(node) == BaseType::Logical;
-  TKRVVariant value = constant->Value;
-  value.ReadAsTruth();
-  return value.IsNull() || value.DataType() == BaseType::Logical;
-}
-
 }  // namespace
 
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node) {
@@ -164,18 +155,6 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
     if (matches) return Children[i + 1]->GetValue();
   }
   return hasElse_ ? Children.back()->GetValue() : null_;
-}
-
-void TKRVExprNodeCase::CountTextsAsTruth() {
-  bool hasTruth = false, areTruths = true;
-  ForEachResult([&](size_t child) {
-    hasTruth |= TypeOf(*Children[child]) == BaseType::Logical;
-    areTruths &= FitsAmongTruthValues(*Children[child]);
-  });
-  if (!hasTruth || !areTruths) return;
-  ForEachResult([&](size_t child) {
-    if (TKRVExprNodeConst* const text = Children[child]->AsConst()) text->Value.ReadAsTruth();
-  });
 }
 
 void TKRVExprNodeCase::ForEachResult(const std::function<void(size_t)>& visit) const {

@@ -137,8 +137,7 @@ class TKRVExprNodeCase final : public TKRVExprNode {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
   TValueFacts GetFacts() const override;
-  // Makes texts such as 'no' truth values if all other results are some. Otherwise, all results are texts.
-  void CountTextsAsTruth();
+  void ForEachResult(const std::function<void(size_t child)>& visit) const;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -148,7 +147,6 @@ class TKRVExprNodeCase final : public TKRVExprNode {
  private:
   size_t FirstWhen() const { return isSearched_ ? 0 : 1; }
   size_t EndOfWhens() const { return Children.size() - (hasElse_ ? 1 : 0); }
-  void ForEachResult(const std::function<void(size_t child)>& visit) const;
 
   const bool isSearched_;
   const bool hasElse_;

@@ -192,6 +192,9 @@ TEST_F(SqlValues, TextsThatAreTruthValuesCountAsOneBesideThem) {
       {"id IN (SELECT MIN(id) FROM p GROUP BY sms HAVING MAX(news) = 'yes')", "1"},
       {"CASE WHEN news IS NULL THEN 'no' ELSE news END <> 'no'", "1"},
       {"CASE id WHEN 1 THEN NULL WHEN 2 THEN 'yes' ELSE sms END = 'Y'", "2; 3"},
+      {"news = CASE WHEN id = 1 THEN 'yes' ELSE 'no' END", "1; 2"},
+      {"CASE WHEN news IS NULL THEN 'no' ELSE news END = CASE id WHEN 1 THEN 'yes' ELSE 'no' END",
+       "1; 2; 3"},
       // Other texts, and columns of text, are compared letter by letter.
       {"news <> 'never'", "1; 2"},
       {"news LIKE 'T%'", "1"},
