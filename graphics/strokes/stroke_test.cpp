@@ -375,15 +375,22 @@ TEST(Stroke, LinesThatRunBackEndRound) {
   EXPECT_EQ(PixelsOf(*run.get(), {60, 82, 61, 83})[0], 255);
 }
 
-// Their sides are made of few points, between which they must not stray.
+// The sides of a curve's parts are made of few points, between which they must not stray, and the parts must meet.
 TEST(Stroke, CurvesKeepTheirWidthInSharpTurns) {
   StrokeParams stroke;
   stroke.SetStrokeAdjust(false);
-  stroke.SetLineWidth(4);
   stroke.SetLineJoin(1);
-  constexpr FloatPoint kCurves[][4] = {{{50, 43}, {54, 31}, {50, 51}, {32, 11}},
-                                       {{51, 53}, {10, 14}, {35, 21}, {20, 19}}};
-  for (const auto& [from, a, b, to] : kCurves) {
+  constexpr struct {
+    float width;
+    FloatPoint from, a, b, to;
+  } kCurves[] = {
+      {4, {50, 43}, {54, 31}, {50, 51}, {32, 11}},
+      {4, {51, 53}, {10, 14}, {35, 21}, {20, 19}},
+      // a cusp, but for rounding errors
+      {4, {20.1f, 20.3f}, {40.7f, 50.1f}, {21.2f, 50.9f}, {39.6f, 19.5f}},
+  };
+  for (const auto& [width, from, a, b, to] : kCurves) {
+    stroke.SetLineWidth(width);
     DevicePath curve = Lines({from}), chords = Lines({from});
     curve.CurveTo(a, b, to);
     for (int i = 1; i <= 1000; ++i) {

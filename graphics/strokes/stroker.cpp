@@ -236,7 +236,10 @@ void FloatStroker::StartShape(const Segment& segment) {
 
 void FloatStroker::FollowSegment(const Segment& segment) {
   ++followed_;
-  if (!segment.isLine) return FollowCurve(segment.curve, 0);
+  if (!segment.isLine) {
+    FollowCurve(segment.curve, StartDirection(segment.curve), 0);
+    return;
+  }
   for (Side* side : {&left_, &right_})
     side->Put(segment.End() + segment.endOffset * side->sign, PathCode::Line);
 }
@@ -362,27 +365,32 @@ Point FloatStroker::EndDirection(const Cubic& curve) {
   return StartDirection(curve.Reversed()) * -1;
 }
 
-void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
+// Goes on from a part that ended in the direction `before`. Returns that in which this one ends.
+Point FloatStroker::FollowCurve(const Cubic& curve, const Point& before, int depth) {
   const auto& [p0, p1, p2, p3] = curve.p;
   Cubic offsets[2];
-  if (!IsVisible({p0, p1, p2, p3})) {
-    Point way;
-    GetOffset(EndDirection(curve), way);
-    for (Side* side : {&left_, &right_}) side->Put(p3 + way * side->sign, PathCode::Line);
-  } else if (OffsetPiece(curve, offsets)) {
-    FollowPiece(left_, curve, offsets[0]);
-    FollowPiece(right_, curve, offsets[1]);
-  } else if (depth < kMostHalvings &&
-             std::max({(p1 - p0).Reach(), (p2 - p0).Reach(), (p3 - p0).Reach()}) > kSpot) {
+  const bool isVisible = IsVisible({p0, p1, p2, p3});
+  const bool fits = isVisible && OffsetPiece(curve, offsets);
+  if (isVisible && !fits && depth < kMostHalvings &&
+      std::max({(p1 - p0).Reach(), (p2 - p0).Reach(), (p3 - p0).Reach()}) > kSpot) {
     Cubic first, second;
     curve.Halve(first, second);
-    FollowCurve(first, depth + 1);
-    const Point end = EndDirection(first), start = StartDirection(second);
-    if (Dot(end, start) < 0) TurnRound(second.p[0], end, start);  // a cusp just there
-    FollowCurve(second, depth + 1);
-  } else {
-    TurnRound(p3, StartDirection(curve), EndDirection(curve));
+    return FollowCurve(second, FollowCurve(first, before, depth + 1), depth + 1);
   }
+
+  const Point start = StartDirection(curve), end = EndDirection(curve);
+  TurnRound(p0, before, start);  // at a cusp between the parts
+  if (fits) {
+    FollowPiece(left_, curve, offsets[0]);
+    FollowPiece(right_, curve, offsets[1]);
+  } else if (isVisible) {
+    TurnRound(p3, start, end);
+  } else {
+    Point way;
+    GetOffset(end, way);
+    for (Side* side : {&left_, &right_}) side->Put(p3 + way * side->sign, PathCode::Line);
+  }
+  return end;
 }
 
 // Joins the sides where a curve turns on the spot.

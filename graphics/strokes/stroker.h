@@ -91,7 +91,7 @@ class FloatStroker : public OLMFloatPathPointStream {
   template <typename Put>
   void PutArc(const Point& center, const Point& from, const Point& to, double side, Put put) const;
 
-  void FollowCurve(const Cubic& curve, int depth);
+  Point FollowCurve(const Cubic& curve, const Point& before, int depth);
   void TurnRound(const Point& at, const Point& before, const Point& after);
   void FollowPiece(Side& side, const Cubic& curve, const Cubic& offset);
   bool OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const;
