@@ -388,6 +388,8 @@ TEST(Stroke, CurvesKeepTheirWidthInSharpTurns) {
       {4, {51, 53}, {10, 14}, {35, 21}, {20, 19}},
       // a cusp, but for rounding errors
       {4, {20.1f, 20.3f}, {40.7f, 50.1f}, {21.2f, 50.9f}, {39.6f, 19.5f}},
+      // a bend tighter than half the width
+      {25, {41, 24}, {24, 43}, {17, 5}, {56, 23}},
   };
   for (const auto& [width, from, a, b, to] : kCurves) {
     stroke.SetLineWidth(width);

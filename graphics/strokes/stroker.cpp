@@ -10,6 +10,7 @@ constexpr double kSpeck = 1.0 / 64;       // a speck is shorter, and far shorter
 constexpr double kNowhere = 1e-9;         // below it a part of a curve has no direction
 constexpr double kNear = 1.0 / 256;       // smaller gaps can't be seen
 constexpr double kSpot = 1e-4;            // a curve that turns within it turns on the spot
+constexpr double kTurnedBack = 0.5;       // shorter offsets that turn back leave no hole to be seen
 constexpr double kOnBoundary = 0x1p-12;   // of a pixel: rounding errors of dashes and of far places
 constexpr double kInside = 1.0 / 256;     // floats hold it on all pages, so that slants stay alike
 constexpr int kMostHalvings = 15;
@@ -470,6 +471,13 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
       }
     }
     fits = fits && !(left && right);
+
+    // Nor may the offset turn back on its way, as it does where the bend gets tighter than half the width: that
+    // would leave a hole where other parts of the stroke lie.
+    const auto runsBack = [&](int k) {
+      return Dot(curve.p[k + 1] - curve.p[k], offset.p[k + 1] - offset.p[k]) < 0;
+    };
+    fits = fits && (runsBack(0) == runsBack(2) || (o3 - o0).Reach() < kTurnedBack);
   }
 
   // Between the four points the offsets may stray, and most beside the ends.
