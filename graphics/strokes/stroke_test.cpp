@@ -390,6 +390,8 @@ TEST(Stroke, CurvesKeepTheirWidthInSharpTurns) {
       {4, {20.1f, 20.3f}, {40.7f, 50.1f}, {21.2f, 50.9f}, {39.6f, 19.5f}},
       // a bend tighter than half the width
       {25, {41, 24}, {24, 43}, {17, 5}, {56, 23}},
+      // a straight line whose second control point lies a rounding error beside its end
+      {12, {10, 10}, {40, 40}, {50.1f, 50.100002f}, {50.1f, 50.1f}},
   };
   for (const auto& [width, from, a, b, to] : kCurves) {
     stroke.SetLineWidth(width);

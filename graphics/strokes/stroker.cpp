@@ -173,9 +173,16 @@ void FloatStroker::AddLine(const Place& to) {
 
 // Adjusting moves the control points along with the ends, so that the curve keeps its directions.
 void FloatStroker::AddCurve(const Place& to) {
+  // A control point that lies only a rounding error beside an end gives no direction. Quadratic curves that were
+  // made cubic have such points. But a dash may begin as little before a corner, and goes round it.
+  const double beside = style_.isDashed ? kSpot : kShortest;
+  const auto moved = [&](const Point& control, const Place& with) {
+    for (const Place& end : {current_, to})
+      if ((control - end.given).Reach() < beside) return end.at;
+    return control + (with.at - with.given);
+  };
   Segment curve;
-  curve.curve = {current_.at, controls_[0] + (current_.at - current_.given),
-                 controls_[1] + (to.at - to.given), to.at};
+  curve.curve = {current_.at, moved(controls_[0], current_), moved(controls_[1], to), to.at};
   curve.isLine = false;
   if (!GetOffset(StartDirection(curve.curve), curve.startOffset)) {
     isDot_ = true;
