@@ -395,8 +395,8 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
 }
 
 TEST_F(Printing, AGlyphKeepsOnlyANameThatTellsItsCharacter) {
-  const std::vector<KJGlyphEntry> glyphs = {
-      {0, 0, 18, nullptr}, {0, 0, 19, nullptr}, {0, 0, 20, nullptr}, {0, 0, 21, nullptr}};
+  std::vector<KJGlyphEntry> glyphs;
+  for (uint32_t glyph = 18; glyph <= 24; ++glyph) glyphs.push_back({0, 0, glyph, nullptr});
   for (const char* name : {"PrivateTrueType", "PrivateCFF"}) {
     SCOPED_TRACE(name);
     Install("../layout_font/" + std::string(name) + ".ttf", Path(name) / "font.ttf");
@@ -404,7 +404,8 @@ TEST_F(Printing, AGlyphKeepsOnlyANameThatTellsItsCharacter) {
     ASSERT_TRUE(font = Find(name));
     PrintJob job(binder, kTextOnly);
     const std::string sent = Show(job, glyphs);
-    for (const char* glyph : {"/uni0237 ", "/uni0394 ", "/hyphen ", "/uni2126 "})
+    for (const char* glyph : {"/uni0237 ", "/uni0394 ", "/hyphen ", "/uni2126 ", "/twosuperior ",
+                              "/uni0628.init ", "/a.sc "})
       EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
     PrintJob withFont(binder, kTextOnly);
     withFont.residentFonts = {name};

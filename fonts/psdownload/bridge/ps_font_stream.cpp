@@ -10,6 +10,7 @@
 #include "fdl_support.h"
 #include "glyph_names.h"
 #include "opentype_layout.h"
+#include "presentation_forms.h"
 #include "string_decoder.h"
 #include "supplementary_characters.h"
 
@@ -69,14 +70,25 @@ Vector<char16_t> CharactersOfGlyphs(KJFontDict& font, const CmapSubtable* unicod
   return characters;
 }
 
+// Whether texts hardly have the character, but the letters of which it is a form: an initial beh, a small capital or the
+// dotless j below an accent.
+bool IsFormOfLetters(char16_t character) {
+  constexpr char16_t kDotlessJ = 0x237, kFirstSmallCapital = 0x1D00, kLastSmallCapital = 0x1D2B;
+  return !LettersOfForm(character).empty() || character == kDotlessJ ||
+         (character >= kFirstSmallCapital && character <= kLastSmallCapital);
+}
+
 // Whether readers take the name of a glyph for a character that it doesn't show: many fonts call the Greek letter
 // "Delta", which tells the sign of an increment. A glyph that shows several, of which `character` is the most natural
-// one, may have the name of any, but not that of a soft hyphen if it is the hyphen.
+// one, may have the name of any, but not that of a soft hyphen if it is the hyphen. A form of a letter may have a name
+// that tells the letter, such as "uni0628.init".
 bool TellsAnother(std::string_view name, size_t glyph, char16_t character,
                   const CmapSubtable& unicode) {
   constexpr char16_t kLastOfASCII = '~';
-  const char16_t told = GlyphNameToUnicode(name.substr(0, name.find('.')));
+  const size_t suffix = name.find('.');
+  const char16_t told = GlyphNameToUnicode(name.substr(0, suffix));
   if (!told || !character || IsPrivateUse(character) || told == character) return false;
+  if (suffix != name.npos && IsFormOfLetters(character)) return false;
   return character <= kLastOfASCII || unicode.GlyphOf(told) != glyph;
 }
 
