@@ -20,10 +20,12 @@ uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).val
 
 namespace {
 
-// The character's standard glyph name, or else "uniXXXX".
+// The character's standard glyph name, or else "uniXXXX", which also serves for a no-break space: readers of documents
+// don't know "nobreakspace".
 String NameOfCharacter(char16_t character) {
+  constexpr char16_t kNoBreakSpace = 0xA0;
   const char* const name = UnicodeToGlyphName(character);
-  if (name && GlyphNameToUnicode(name) == character) return name;
+  if (name && character != kNoBreakSpace && GlyphNameToUnicode(name) == character) return name;
   constexpr char kDigits[] = "0123456789ABCDEF";
   String made = "uni";
   for (int shift = 12; shift >= 0; shift -= 4) made += kDigits[character >> shift & 0xF];
