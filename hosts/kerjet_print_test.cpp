@@ -396,7 +396,7 @@ TEST_F(Printing, ASmallCapitalWithAPrivateUseCharacterTellsItsLetter) {
 
 TEST_F(Printing, AGlyphKeepsOnlyANameThatTellsItsCharacter) {
   std::vector<KJGlyphEntry> glyphs;
-  for (uint32_t glyph = 18; glyph <= 25; ++glyph) glyphs.push_back({0, 0, glyph, nullptr});
+  for (uint32_t glyph = 18; glyph <= 26; ++glyph) glyphs.push_back({0, 0, glyph, nullptr});
   for (const char* name : {"PrivateTrueType", "PrivateCFF"}) {
     SCOPED_TRACE(name);
     Install("../layout_font/" + std::string(name) + ".ttf", Path(name) / "font.ttf");
@@ -405,7 +405,7 @@ TEST_F(Printing, AGlyphKeepsOnlyANameThatTellsItsCharacter) {
     PrintJob job(binder, kTextOnly);
     const std::string sent = Show(job, glyphs);
     for (const char* glyph : {"/uni0237 ", "/uni0394 ", "/hyphen ", "/uni2126 ", "/twosuperior ",
-                              "/uni0628.init ", "/a.sc ", "/uni00A0 "})
+                              "/uni0628.init ", "/a.sc ", "/uni00A0 ", "/fi "})
       EXPECT_TRUE(Has(sent, glyph)) << glyph << "isn't in " << sent;
     PrintJob withFont(binder, kTextOnly);
     withFont.residentFonts = {name};

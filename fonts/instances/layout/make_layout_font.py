@@ -87,10 +87,11 @@ feature kern { script DFLT; pos a b -50; } kern;
 # Two small capitals, an icon and an ornament. Then glyphs whose names readers take for other characters: a private one,
 # the sign of an increment and a soft hyphen. The next shows both the letter Omega and the sign that its name tells. The
 # next are a superscript, whose name tells only its digit, and forms of letters, which texts have without the form. The
-# name of the last, a no-break space, tells nothing.
+# name of the no-break space tells nothing, that of the last, a ligature, only its private-use character.
 PRIVATE = {0xF761: "Asmall", 0xE087: "uniE087", 0xE088: "uniE088", 0xE089: "uniE089", 0x237: "dotlessj",
            0x394: "Delta", 0x2D: "uni00AD", 0xAD: "uni00AD", 0x3A9: "uni2126", 0x2126: "uni2126",
-           0xB2: "two.sups", 0xFE91: "uni0628.init", 0x1D00: "a.sc", 0xA0: "ch202"}
+           0xB2: "two.sups", 0xFE91: "uni0628.init", 0x1D00: "a.sc", 0xA0: "ch202",
+           0xFB01: "uniF001", 0xF001: "uniF001"}
 PRIVATE_FEATURES = """
 languagesystem latn dflt;
 feature smcp { sub a by Asmall; sub b by uniE087; } smcp;

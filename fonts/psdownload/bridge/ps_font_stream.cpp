@@ -82,8 +82,8 @@ bool IsFormOfLetters(char16_t character) {
 
 // Whether readers take the name of a glyph for a character that it doesn't show: many fonts call the Greek letter
 // "Delta", which tells the sign of an increment. A glyph that shows several, of which `character` is the most natural
-// one, may have the name of any, but not that of a soft hyphen if it is the hyphen. A form of a letter may have a name
-// that tells the letter, such as "uni0628.init".
+// one, may have the name of any, but not that of a soft hyphen if it is the hyphen, nor that of a private-use character.
+// A form of a letter may have a name that tells the letter, such as "uni0628.init".
 bool TellsAnother(std::string_view name, size_t glyph, char16_t character,
                   const CmapSubtable& unicode) {
   constexpr char16_t kLastOfASCII = '~';
@@ -91,7 +91,7 @@ bool TellsAnother(std::string_view name, size_t glyph, char16_t character,
   const char16_t told = GlyphNameToUnicode(name.substr(0, suffix));
   if (!told || !character || IsPrivateUse(character) || told == character) return false;
   if (suffix != name.npos && IsFormOfLetters(character)) return false;
-  return character <= kLastOfASCII || unicode.GlyphOf(told) != glyph;
+  return character <= kLastOfASCII || IsPrivateUse(told) || unicode.GlyphOf(told) != glyph;
 }
 
 char16_t FirstUnit(std::span<const uint8_t> text) {
