@@ -271,7 +271,7 @@ bool TDataSet::HasMasterMoved() {
   else if (hasStepped || !master_.IsRefreshed || !IsWhereMasterLed())
     beforeRefresh_.reset();
   const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
-                        (now.Record != master_.Record && !master_.Record.empty()) ||
+                        (!isRefreshed && now.Record != master_.Record && !master_.Record.empty()) ||
                         !std::ranges::equal(now.Values, master_.Values, IsSameValue);
   master_ = std::move(now);
   return hasMoved;
@@ -284,7 +284,7 @@ void TDataSet::ShowDetails(const std::function<void()>& show) {
   const std::weak_ptr isThere = isThere_;
   show();
   if (!IsThere(isThere) || steps_ == stepsBefore) return;
-  ledMoves_ = moves_;
+  ledMoves_ = ++moves_;
   if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
 }
 
@@ -322,7 +322,7 @@ void TDataSet::ReturnTo(const Place& place) {
   const Operation operation(*this);
   InternalGotoBookmark(place.Record);
   if (!Fetch(gmCurrent)) return UpdateCursorPos();  // the record is gone
-  bof_ = false;
+  bof_ = place.Bof;
   eof_ = place.Eof;
   ++moves_;
   DataEvent(deDataSetChange);

@@ -396,10 +396,10 @@ class TDataSet : public TComponent {
   };
   struct Place {
     std::vector<TKRVVariant> MasterValues;
-    TBookmark Record;  // empty: the first one
-    bool Eof = false;
+    TBookmark Record;
+    bool Bof = false, Eof = false;
   };
-  Place GetPlace() { return bof_ ? Place() : Place{master_.Values, GetBookmark(), eof_}; }
+  Place GetPlace() { return {master_.Values, GetBookmark(), bof_, eof_}; }
   void ReturnTo(const Place& place);
   bool IsWhereMasterLed() const { return moves_ == ledMoves_; }
   // Where handlers of the master lead, such as an AfterScroll that adds up the details, that counts as the master's work.
@@ -431,7 +431,7 @@ class TDataSet : public TComponent {
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
   uint64_t opening_ = 0;
   uint64_t steps_ = 0;                  // counts Open, First, Last, Next and Prior
-  uint64_t moves_ = 0;                  // counts these, searches and new records
+  uint64_t moves_ = 0;                  // counts these, searches, new records and leads
   uint64_t ledMoves_ = 0;               // moves_ when the master last led to the first record
   MasterPlace master_;                  // at the last call of HasMasterMoved
   std::optional<Place> beforeRefresh_;  // of the master, which leads a copied list to its top

@@ -617,6 +617,48 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsReadAnew) {
   }
 }
 
+// The user is at the first visit when another desk adds an earlier one, and changes the patient.
+TEST_F(MasterDetail, KeepsItsPlaceThoughANewRecordComesBeforeIt) {
+  Run("CREATE INDEX byNumber ON visits (patient, id)");
+  visits.SetIndexFieldNames("patient;id");
+  TKRVQuery list, query;
+  list.SetDatabaseName("practice");
+  list.SetSQL("SELECT * FROM patients ORDER BY id");
+  list.Open();
+  query.SetDatabaseName("practice");
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  int changes = 0;
+  for (TDataSet* const master : std::initializer_list<TDataSet*>{patients.get(), &list}) {
+    source->SetDataSet(master);
+    for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &query})
+      for (const int patient : {1, 2})
+        for (const std::string way :
+             {"a timer", "BeforeEdit", "BeforeEdit, and AfterScroll: Last"}) {
+          SCOPED_TRACE(std::to_string(patient) + " is read anew by " + way);
+          const std::string number = std::to_string(patient), earlier = number + "0";
+          const auto readAnew = [&](TDataSet&) {
+            Run("INSERT INTO visits VALUES (" + earlier + ", " + number + ", 'check');" +
+                "UPDATE patients SET name = '" + std::to_string(++changes) +
+                "' WHERE id = " + number);
+            master->Refresh();
+            EXPECT_NE(details->FieldByName("id").AsInteger(), 10 * patient);
+            master->Locate("id", {patient});
+          };
+          for (const int each : {3, patient}) master->Locate("id", {each});
+          if (way.ends_with("Last")) master->AfterScroll = [&](TDataSet&) { details->Last(); };
+          way == "a timer" ? readAnew(*details) : void(details->BeforeEdit = readAnew);
+          details->Edit();
+          EXPECT_EQ(details->FieldByName("id").AsInteger(), 10 * patient + 1);
+          details->Cancel();
+          details->BeforeEdit = master->AfterScroll = {};
+          Run("DELETE FROM visits WHERE id = " + earlier);
+        }
+  }
+}
+
 TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   TKRVQuery list;
   list.SetDatabaseName("practice");
