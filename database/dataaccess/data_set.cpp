@@ -284,7 +284,7 @@ void TDataSet::ShowDetails(const std::function<void()>& show) {
   const std::weak_ptr isThere = isThere_;
   show();
   if (!IsThere(isThere) || steps_ == stepsBefore) return;
-  ledMoves_ = ++moves_;
+  ledMoves_ = ++moves_;  // a query that runs again counts no move by itself
   if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
 }
 

@@ -545,6 +545,30 @@ TEST_F(MasterDetail, KeepsItsPlaceThoughAHandlerOfTheMasterAddsItUp) {
   }
 }
 
+// The user corrects the record that the master's handler has left, without a step before.
+TEST_F(MasterDetail, StaysWhereAHandlerOfTheMasterHasLedIt) {
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &query}) {
+    patients->AfterScroll = [&](TDataSet&) { details->Last(); };
+    patients->First();
+    patients->AfterScroll = {};
+    details->AfterPost = [&](TDataSet&) {
+      patients->Last();
+      patients->First();
+    };
+    details->Edit();
+    details->FieldByName("reason").SetAsString("corrected");
+    details->Post();
+    EXPECT_EQ(details->FieldByName("id").AsInteger(), 12);
+    details->AfterPost = {};
+  }
+}
+
 // Such as the one that keeps its customer's sum, and makes sure that it finds the right one.
 TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
   items.SetDataSource(source.get());
