@@ -92,9 +92,12 @@ class TDataSet : public TComponent {
   using ErrorEvent = std::function<void(TDataSet&, const std::exception&, TDataAction&)>;
 
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
-  // BeforePost may still fill in fields that need a value.
+  // BeforePost may still fill in fields that need a value. AfterPost reads a neighbour's fields when a filter or a range
+  // hides the stored record: what it needs of that, BeforePost keeps.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   // BeforeDelete sees the record as it is stored: what was typed is dropped before, also if the handler then refuses.
+  // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
+  // transaction around Delete brings them back.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
@@ -149,7 +152,7 @@ class TDataSet : public TComponent {
   // EDatabaseError, unless the handler has found the other one by Locate or the like: then that is changed.
   void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
-  // filter hides the stored record, the data set stands at a neighbour, which AfterPost sees, too.
+  // filter hides the stored record, the data set stands at a neighbour.
   virtual void Post();
   void Cancel();
   void Delete();
