@@ -917,6 +917,27 @@ TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
   EXPECT_TRUE(query.Bof()) << "the visit of the next patient has the same reason";
 }
 
+// A report that opens the patients anew reads the visits of each to the end.
+TEST_F(MasterDetail, BeginsAnewForAMasterThatWasOpenedDuringAnEdit) {
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.RequestLive = true;
+  query.SetDataSource(source.get());
+  query.Open();
+  for (const char* reason : {"check", "cough"}) {
+    query.Last();
+    query.Edit();
+    if (query.FieldByName("reason").AsString() != reason)
+      query.FieldByName("reason").SetAsString(reason);
+    patients->Close();
+    patients->Open();
+    EXPECT_EQ(query.FieldByName("id").AsInteger(), 11) << reason;
+    query.Last();
+    EXPECT_EQ(query.FieldByName("reason").AsString(), reason);
+  }
+}
+
 TEST_F(MasterDetail, HandlersMayDoWhatComesBackToThem) {
   visits.BeforePost = [&](TDataSet&) {
     patients->Edit();

@@ -365,8 +365,12 @@ std::function<bool()> TKRVQuery::WayBack() {
   };
 }
 
+// The rows return to their place only if their own handlers have led the master. Where the program has opened the master
+// while a row was edited, they begin with the first one.
 void TKRVQuery::EditEnded() {
-  if (isBehindMaster_) KeepPlace([this] { RefreshParams(); });
+  if (!isBehindMaster_) return;
+  if (!isLeftBehind_) return RefreshParams();
+  KeepPlace([this] { RefreshParams(); });
 }
 
 void TKRVQuery::RefreshParams() {
@@ -374,7 +378,8 @@ void TKRVQuery::RefreshParams() {
   // Reopening would drop a pending edit, so that is stored first. If it can't be, the query runs
   // again when the edit ends.
   isBehindMaster_ = true;
-  if (!EndEditForMaster() || !isBehindMaster_) return;
+  isLeftBehind_ = !EndEditForMaster();
+  if (isLeftBehind_ || !isBehindMaster_) return;
   DisableControls();
   try {
     ShowDetails([this] { Reopen(WayBack()); });

@@ -157,6 +157,7 @@ class TKRVQuery : public TKRVDataSet {
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
   bool isBehindMaster_ = false;  // has rows of another record than the master's
+  bool isLeftBehind_ = false;    // until the edit ends whose handler has led the master
   MasterLink masterLink_{*this};
 };
 
