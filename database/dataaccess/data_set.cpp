@@ -326,8 +326,8 @@ void TDataSet::ReturnTo(const Place& place) {
   eof_ = place.Eof;
   ++moves_;
   DataEvent(deDataSetChange);
-  // A table has told AfterScroll of the first record. A query that runs again, with its controls disabled, doesn't. An
-  // AfterScroll that leads away from this record, too, would be called without end.
+  // A table has told AfterScroll of the first record. A query hasn't, and its controls are disabled while it runs again.
+  // An AfterScroll that leads away from this record, too, would be called without end.
   if (disabled_ == 0 && HandlersRunning() < 2) Notify(AfterScroll);
 }
 

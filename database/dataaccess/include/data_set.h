@@ -99,7 +99,8 @@ class TDataSet : public TComponent {
   // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
   // transaction around Delete brings them back.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
-  // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof.
+  // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof. One that
+  // adds up details begins with their First.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
