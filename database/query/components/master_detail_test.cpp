@@ -98,6 +98,16 @@ class MasterDetail : public testing::Test {
     query.SetSQL(sql);
     query.ExecSQL();
   }
+  static void OpenQuery(TKRVQuery& list, const std::string& sql) {
+    list.SetDatabaseName("practice");
+    list.SetSQL(sql);
+    list.Open();
+  }
+  void OpenLiveVisits(TKRVQuery& query) {
+    query.RequestLive = true;
+    query.SetDataSource(source.get());
+    OpenQuery(query, "SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  }
   static std::string Ids(TDataSet& set) {
     std::string ids;
     for (set.First(); !set.Eof(); set.Next()) ids += set.FieldByName("id").AsString() + " ";
@@ -273,11 +283,7 @@ TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
 // After a refusal, a query shows the records that belong to its master now.
 TEST_F(MasterDetail, CatchesUpWithItsMasterAfterARefusedRecord) {
   TKRVQuery query;
-  query.SetDatabaseName("practice");
-  query.RequestLive = true;
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenLiveVisits(query);
   query.Append();
   query.FieldByName("id").SetAsInteger(13);
   BeginVisit(14);
@@ -496,14 +502,8 @@ TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
 // Prices are typed one below the other. Each brings the header up to date, whose handler adds them up.
 TEST_F(MasterDetail, KeepsItsPlaceThoughAHandlerOfTheMasterAddsItUp) {
   TKRVQuery list, query;
-  list.SetDatabaseName("practice");
-  list.SetSQL("SELECT * FROM patients ORDER BY id DESC");
-  list.Open();
-  query.SetDatabaseName("practice");
-  query.RequestLive = true;
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenQuery(list, "SELECT * FROM patients ORDER BY id DESC");
+  OpenLiveVisits(query);
   Run("INSERT INTO visits VALUES (13, 1, 'check')");
   List view;
   view.SetDataSource(&visitSource);
@@ -548,11 +548,7 @@ TEST_F(MasterDetail, KeepsItsPlaceThoughAHandlerOfTheMasterAddsItUp) {
 // The user corrects the record that the master's handler has left, without a step before.
 TEST_F(MasterDetail, StaysWhereAHandlerOfTheMasterHasLedIt) {
   TKRVQuery query;
-  query.SetDatabaseName("practice");
-  query.RequestLive = true;
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenLiveVisits(query);
   for (TDataSet* const details : std::initializer_list<TDataSet*>{&visits, &query}) {
     patients->AfterScroll = [&](TDataSet&) { details->Last(); };
     patients->First();
@@ -614,14 +610,8 @@ TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
 TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsReadAnew) {
   Run("INSERT INTO visits VALUES (13, 1, 'check'); INSERT INTO patients VALUES (4, 'Zoe')");
   TKRVQuery list, query;
-  list.SetDatabaseName("practice");
-  list.SetSQL("SELECT * FROM patients WHERE id IN (1, 4) ORDER BY name DESC");  // Zoe, Anna
-  list.Open();
-  query.SetDatabaseName("practice");
-  query.RequestLive = true;
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenQuery(list, "SELECT * FROM patients WHERE id IN (1, 4) ORDER BY name DESC");  // Zoe, Anna
+  OpenLiveVisits(query);
   int changes = 0;
   for (TDataSet* const master : std::initializer_list<TDataSet*>{patients.get(), &list}) {
     source->SetDataSet(master);
@@ -667,14 +657,8 @@ TEST_F(MasterDetail, KeepsItsPlaceThoughANewRecordComesBeforeIt) {
   Run("CREATE INDEX byNumber ON visits (patient, id)");
   visits.SetIndexFieldNames("patient;id");
   TKRVQuery list, query;
-  list.SetDatabaseName("practice");
-  list.SetSQL("SELECT * FROM patients ORDER BY id");
-  list.Open();
-  query.SetDatabaseName("practice");
-  query.RequestLive = true;
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenQuery(list, "SELECT * FROM patients ORDER BY id");
+  OpenLiveVisits(query);
   int changes = 0;
   for (TDataSet* const master : std::initializer_list<TDataSet*>{patients.get(), &list}) {
     source->SetDataSet(master);
@@ -706,9 +690,7 @@ TEST_F(MasterDetail, KeepsItsPlaceThoughANewRecordComesBeforeIt) {
 
 TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   TKRVQuery list;
-  list.SetDatabaseName("practice");
-  list.SetSQL("SELECT * FROM patients ORDER BY id DESC");
-  list.Open();
+  OpenQuery(list, "SELECT * FROM patients ORDER BY id DESC");
   source->SetDataSet(&list);
   std::string ids;
   const std::pair<std::function<void()>, int> handlers[] = {
@@ -920,11 +902,7 @@ TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
 // A report that opens the patients anew reads the visits of each to the end.
 TEST_F(MasterDetail, BeginsAnewForAMasterThatWasOpenedDuringAnEdit) {
   TKRVQuery query;
-  query.SetDatabaseName("practice");
-  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
-  query.RequestLive = true;
-  query.SetDataSource(source.get());
-  query.Open();
+  OpenLiveVisits(query);
   for (const char* reason : {"check", "cough"}) {
     query.Last();
     query.Edit();
