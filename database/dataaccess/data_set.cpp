@@ -834,8 +834,6 @@ TDataSetWalk::TDataSetWalk(TDataSet& dataSet)
       isWhereMasterLed_(dataSet.IsWhereMasterLed()) {
   dataSet_.CheckBrowseMode();
   dataSet_.DisableControls();
-  beforeScroll_ = std::exchange(dataSet_.BeforeScroll, {});
-  afterScroll_ = std::exchange(dataSet_.AfterScroll, {});
   dataSet_.isWalked_ = true;
 }
 
@@ -850,8 +848,6 @@ TDataSetWalk::~TDataSetWalk() {
   } catch (const std::exception&) {
     // The data set stays where the walk ended.
   }
-  dataSet_.BeforeScroll = std::move(beforeScroll_);
-  dataSet_.AfterScroll = std::move(afterScroll_);
   try {
     dataSet_.EnableControls();
   } catch (const std::exception&) {

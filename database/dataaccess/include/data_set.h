@@ -469,9 +469,9 @@ class TDataSet : public TComponent {
   std::function<void(TDataSet&, bool& accept)> onFilterRecord_;
 };
 
-// A walk through all records on behalf of some other work, as an import or a control that draws a list. Until it
-// ends, neither data links nor BeforeScroll and AfterScroll are called, and any other code that moves, edits or closes the
-// data set gets an EDatabaseError: a handler called by the work could otherwise make it miss records, or never end.
+// A walk through all records on behalf of some other work, as an import. Until it ends, data links
+// aren't notified, and any other code that moves, edits or closes the data set gets an
+// EDatabaseError: a handler called by the work could otherwise make it miss records, or never end.
 class TDataSetWalk {
  public:
   explicit TDataSetWalk(TDataSet& dataSet);
@@ -485,7 +485,6 @@ class TDataSetWalk {
   TDataSet& dataSet_;
   const TBookmark place_;
   const bool bof_, eof_, isWhereMasterLed_;
-  TDataSet::NotifyEvent beforeScroll_, afterScroll_;
   bool hasBegun_ = false;
 };
 

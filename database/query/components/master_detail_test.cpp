@@ -565,27 +565,6 @@ TEST_F(MasterDetail, StaysWhereAHandlerOfTheMasterHasLedIt) {
   }
 }
 
-// The list reads all patients whenever one has changed: AfterScroll is told of the user's steps only.
-TEST_F(MasterDetail, KeepsItsPlaceBesideAListOfItsMasters) {
-  List view;
-  view.SetDataSource(source.get());
-  int steps = 0;
-  patients->AfterScroll = [&](TDataSet&) {
-    ++steps;
-    visits.First();
-  };
-  patients->Next();
-  patients->First();
-  EXPECT_EQ(steps, 2);
-  visits.Last();
-  patients->Edit();
-  patients->FieldByName("name").SetAsString("Anne");
-  patients->Post();
-  EXPECT_EQ(steps, 2);
-  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
-  EXPECT_EQ(view.Shown, "1 2 3 ");
-}
-
 // Such as the one that keeps its customer's sum, and makes sure that it finds the right one.
 TEST_F(MasterDetail, GoesOnWithALoopWhoseHandlerFindsTheMasterAgain) {
   items.SetDataSource(source.get());
