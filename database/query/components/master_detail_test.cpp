@@ -882,7 +882,8 @@ TEST_F(MasterDetail, BeginsAnewForAnotherRecordWithTheSameValue) {
 TEST_F(MasterDetail, BeginsAnewForAMasterThatWasOpenedDuringAnEdit) {
   TKRVQuery query;
   OpenLiveVisits(query);
-  for (const char* reason : {"check", "cough"}) {
+  for (const std::string reason : {"check", "cough", "flu"}) {
+    if (reason == "flu") query.AfterEdit = [&](TDataSet&) { patients->Edit(), patients->Post(); };
     query.Last();
     query.Edit();
     if (query.FieldByName("reason").AsString() != reason)

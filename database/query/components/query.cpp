@@ -378,6 +378,7 @@ void TKRVQuery::RefreshParams() {
   // Reopening would drop a pending edit, so that is stored first. If it can't be, the query runs
   // again when the edit ends.
   isBehindMaster_ = true;
+  isLeftBehind_ = false;  // also if a handler has led the master before, during this edit
   isLeftBehind_ = !EndEditForMaster();
   if (isLeftBehind_ || !isBehindMaster_) return;
   DisableControls();
