@@ -207,7 +207,7 @@ TEST_F(SqlValues, TextsThatAreTruthValuesCountAsOneBesideThem) {
   for (const auto& [condition, ids] : kConditions)
     EXPECT_EQ(RunSQL(std::string("SELECT id FROM p WHERE ") + condition + " ORDER BY id"), ids)
         << condition << Message();
-  // What a CASE shows is a text, which fits among other values.
+  // Where a CASE is shown, its results are texts, to which UNION can add a date.
   EXPECT_EQ(RunSQL("SELECT CASE WHEN news IS NULL THEN 'no' ELSE news END FROM p UNION ALL "
                    "SELECT CAST('2026-03-01' AS DATE) FROM p WHERE id = 1"),
             "True; False; no; 2026-03-01")
