@@ -384,6 +384,42 @@ TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {
   }
 }
 
+// As on a network drive that is away for a moment.
+TEST_F(PowerLoss, LeavesAMemoToBePostedAgain) {
+  const TestFile file;
+  database.SetDatabaseFileName(file.path);
+  database.MultiUser = true;
+  database.CreateDatabase();
+  Execute("CREATE TABLE t (id AUTOINC PRIMARY KEY, note MEMO); INSERT INTO t (note) VALUES ('a')");
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("t");
+  table.Open();
+  for (const bool isNew : {false, true}) {
+    size_t refusals = 0;
+    for (bool isRefused = true; isRefused && !HasFailure(); refusals += isRefused) {
+      SCOPED_TRACE((isNew ? "new, from write " : "edited, from write ") + std::to_string(refusals));
+      const std::string note(5000 + refusals, 'x');
+      isNew ? table.Append() : table.Edit();
+      table.FieldByName("note").SetAsString(note);
+      trouble = {[=](size_t i) { return i >= refusals; }};
+      try {
+        table.Post();
+      } catch (const std::exception&) {
+      }
+      trouble = {};
+      isRefused = table.State() != dsBrowse;
+      EXPECT_EQ(table.FieldByName("note").AsString(), note);
+      if (isRefused) table.Post();
+      EXPECT_EQ(Ask("SELECT note FROM t WHERE id = " + table.FieldByName("id").AsString()),
+                note + " ");
+    }
+    EXPECT_GT(refusals, 1u);
+  }
+  table.Close();
+  database.Close();
+}
+
 // The next repair deletes the files of a killed one, however early that was killed. Other files
 // stay.
 TEST_F(PowerLoss, LeavesNoHalfOfARepair) {

@@ -43,6 +43,9 @@ bool IsWhole(const TKRVBlobImage& image, TKRVBlobDescriptor descriptor) {
 
 // Scope guard that stores the BLOB values which were written for a record, and puts their references into it. Unless
 // Finish is called, it undoes both. `stored` is the record that is replaced, if any.
+//
+// The written values are kept for the record, which its user may post again if the disk refuses the commit. So they are
+// dropped after that.
 TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, TKRVSessionID session,
                                       std::byte* record, const std::byte* stored)
     : table_(table),
@@ -80,6 +83,7 @@ void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
     TKRVBlobImage copy{MakeStream()};
     store.ReadBlob(session_, now, copy);
     next = store.WriteBlob(session_, copy);
+    table_.pendingBlobs_.Put(slot, std::move(copy));
   }
   written_.push_back({slot, TKRVBlobReference::Read(slot), next});
   next.Write(slot);
@@ -89,7 +93,6 @@ void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
 void TKRVTableData::BlobChange::Finish() {
   for (const TKRVBlobReference& reference : obsolete_)
     table_.Blobs()->DeleteBlob(session_, reference);
-  for (const WrittenBlob& blob : written_) table_.pendingBlobs_.Drop(blob.slot);
   written_.clear();
 }
 

@@ -64,6 +64,7 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
     AfterChange(cursor);
     blobs.Finish();
   });
+  DropPendingBlobs(record);
   TKRVBookmark place;
   place.RecordID = id;
   cursor.SetBookmark(place);
@@ -98,6 +99,7 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
     AfterChange(cursor);
     blobs.Finish();
   });
+  DropPendingBlobs(record);
   cursor.scan_->RecordStored(before, id, record);
 }
 
