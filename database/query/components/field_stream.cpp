@@ -116,7 +116,12 @@ size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
 }
 
 size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
-  if (!content_) return 0;
+  if (!content_) {
+    if (data.empty()) return 0;
+    throw EKRVException(errors::SaveBlobField,
+                        "Cannot write: Post, Cancel and Refresh end a stream. Call Edit, create "
+                        "another one and write the whole value");
+  }
   RequireWritable(errors::BlobStreamReadOnly);
   const size_t written = content_->Write(data);
   if (written == 0 && !data.empty())

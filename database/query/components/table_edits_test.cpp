@@ -177,6 +177,7 @@ TEST_F(TableTest, KeepsWhatAnOpenStreamHasWrittenWhenItMoves) {
   table.Next();
   table.Prior();
   EXPECT_EQ(table.FieldByName("Notes").AsString(), "note");
+  EXPECT_KRV_ERROR(stream->Write(std::as_bytes(std::span("rest", 4))), 10153, "Cannot write: Post");
 }
 
 TEST_F(TableTest, IsSearchedWhileItIsEdited) {

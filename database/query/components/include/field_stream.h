@@ -11,7 +11,8 @@ class TKRVDataSet;
 class TKRVLocalBLOBStream;
 
 // The destructor stores the written value in the record. Post ends all streams before it stores the
-// record, even if it then refuses the record, and raises their errors.
+// record, even if it then refuses the record, and raises their errors. Cancel ends them, too, and so
+// does what posts or cancels by itself, such as Refresh. Then Write raises SaveBlobField.
 //
 // The stream of a memo has its text in UTF-8, like a field's strings. The text is kept in memory
 // until the stream ends.
