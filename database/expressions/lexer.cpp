@@ -112,9 +112,18 @@ class TTokenizer {
       } else if (*next_ == '-' && Peek(1) == '-') {
         while (next_ != end_ && *next_ != '\n') ++next_;
       } else if (*next_ == '/' && Peek(1) == '*') {
+        const TPlace opening = Here();
+        const char* const start = next_;
         next_ += 2;
         while (next_ != end_ && !(*next_ == '*' && Peek(1) == '/')) Step();
-        next_ += std::min<ptrdiff_t>(2, end_ - next_);
+        if (next_ == end_) {
+          // It hides the rest of a statement, as its WHERE, or others. A last remark hides nothing.
+          if (lexer_.tokens_.empty() && std::find(start, end_, ';') == end_) return;
+          throw EKRVException::CreateFmt(errors::StringUnterminated,
+                                         "Unterminated comment at line %d, column %d", opening.line,
+                                         opening.column);
+        }
+        next_ += 2;
       } else {
         return;
       }

@@ -121,6 +121,8 @@ TEST(Lexer, RefusesBrokenText) {
       {"a (b (c)", 30059, "Missing symbol ')' at line 1, column 6"},
       {"(a))\n", 30060, "Unexpected symbol ')' found at line 1, column 4"},
       {"a\n 'b;c", 30061, "Unterminated string at line 2, column 2"},
+      {"a\n /* b", 30061, "Unterminated comment at line 2, column 2"},
+      {"/* a; b", 30061, "Unterminated comment at line 1, column 1"},
       {"12abc", 30062, "Invalid numeric symbol 'a' at line 1, column 3"},
       {":nobody", 30358, "Value for parameter 'nobody' not found"},
       {":untyped", 20271, "Parameter \"untyped\" is of an unknown data type"},
