@@ -286,8 +286,10 @@ TDateFormater::TDateFormater(std::string_view picture)
     endLiteral();
     const std::string_view written = picture.substr(i, kWords[word].name.size());
     i += written.size();
-    // In HH:MM, MM means minutes, in HH24 MM/DD the month.
-    if (isBehindHour) word = word == kMM ? kNN : word == kM ? kN : word;
+    // In HH:MM and MM:SS, MM means minutes, in HH24 MM/DD the month.
+    const std::string_view next = picture.substr(i, 2);
+    const bool isBeforeSeconds = next == ":S" || next == ":s";
+    if (isBehindHour || isBeforeSeconds) word = word == kMM ? kNN : word == kM ? kN : word;
     tokens_.push_back({word, std::string(written)});
     isBehindHour = IsBetween(kHH12, word, kH);
   }

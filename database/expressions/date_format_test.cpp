@@ -26,6 +26,7 @@ TEST(DateFormat, WritesDates) {
       {"HH12 H AMPM", "03 3 PM"},
       {"HH:MM, MM/DD hh24mm H24'h'M", "03:04, 08/03 1504 15h4"},
       {"HH24 MM-DD, H:N M.YY", "15 08-03, 3:4 8.24"},
+      {"MM:SS, m:s, MM SS", "04:09, 4:9, 08 09"},
       {"YEAR 'to the end DD", "2024 to the end DD"},
   };
   for (const auto& c : cases) EXPECT_EQ(TDateFormater(c.picture).DateTimeToText(moment), c.text);
