@@ -65,11 +65,6 @@ Pace PaceOf(TKRVExprNode& node) {
   return slowest;
 }
 
-bool ReadsColumn(TKRVExprNode& node) {
-  return node.AsField() ||
-         std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
-}
-
 // Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row. Who writes texts
 // in double quotes means them, as in a search that a form has put together: "name" IS NULL OR city = "name", or
 // "name" = "city" AND city = 'Oslo' for a column that was chosen.
@@ -85,19 +80,10 @@ void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
     return text && text->HasDoubleQuotes && !text->Value.IsNull() &&
            (condition.Operator == TKRVExprOperator::Equal || !isColumn(*text));
   };
-  TKRVExprNode* first = &condition;
-  while (!first->Children.empty()) {
-    first = first->Children[0].get();
-    if (dynamic_cast<TKRVExprNodeCondition*>(first)) return;  // was looked at itself, as below NOT
-  }
-  const TKRVExprNodeConst* const text = first->AsConst();
-  if (!text || !text->HasDoubleQuotes || text->Value.IsNull() || !isColumn(*text) ||
-      ReadsColumn(condition) || condition.Operator == TKRVExprOperator::IsNull ||
-      std::ranges::any_of(condition.Children | std::views::drop(1), isMeant))
-    return;
-  throw EKRVException::CreateFmt(errors::ConditionExpected,
-                                 "Double quotes make a text: write [%s] for the column",
-                                 text->Value.GetAsString());
+  const TKRVExprNodeConst* const text = FindQuotedText(condition);
+  if (text && isColumn(*text) && condition.Operator != TKRVExprOperator::IsNull &&
+      std::ranges::none_of(condition.Children | std::views::drop(1), isMeant))
+    throw TextForColumn(*text);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "code_page.h"
+#include "expr_conditions.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 #include "lexer.h"
@@ -180,6 +181,11 @@ bool IsBehindStar(const TKRVLexer& lexer) {
          (IsReservedWord(select, Keyword::Select) || IsReservedWord(select, Keyword::Distinct));
 }
 
+bool ReadsColumn(TKRVExprNode& node) {
+  return node.AsField() ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
+}
+
 }  // namespace
 
 std::string GetSyntaxHint(const TKRVLexer& lexer) {
@@ -234,6 +240,23 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompar
   if (!isYear && !isDay && !std::ranges::all_of(parts, isPart)) return;
   throw EKRVException(digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
                       "A date needs quotes: write 'YYYY-MM-DD'");
+}
+
+const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {
+  TKRVExprNode* first = &node;
+  while (!first->Children.empty()) {
+    first = first->Children[0].get();
+    if (dynamic_cast<TKRVExprNodeCondition*>(first)) return nullptr;
+  }
+  const TKRVExprNodeConst* const text = first->AsConst();
+  const bool isText = text && text->HasDoubleQuotes && !text->Value.IsNull();
+  return isText && !ReadsColumn(node) ? text : nullptr;
+}
+
+EKRVException TextForColumn(const TKRVExprNodeConst& text) {
+  return EKRVException::CreateFmt(errors::ConditionExpected,
+                                  "Double quotes make a text: write [%s] for the column",
+                                  text.Value.GetAsString());
 }
 
 std::string GetTypeHint(const TKRVLexer& lexer, bool isCast) {

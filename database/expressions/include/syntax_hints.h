@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "expr_node.h"
+#include "krv_exception.h"
 
 namespace krv {
 
@@ -25,5 +26,10 @@ inline constexpr std::string_view kRoundingHint =
 // Throws for a value like 2024-01-31 or 1/31/2024, which are the numbers 1992 and 0, or 20240131, which is no day
 // either, where it is stored or compared as a date. Where it is compared, for a year alone, too.
 void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompared = false);
+
+// The text in double quotes with which a value or condition begins that reads no column, as MAX("id") or "id" <> 1: it
+// may be meant as a column. Null without one, and where a condition below begins with it.
+const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node);
+EKRVException TextForColumn(const TKRVExprNodeConst& text);
 
 }  // namespace krv
