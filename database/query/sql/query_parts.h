@@ -66,6 +66,7 @@ struct TKRVIntoTable {
 };
 
 struct TKRVSelect {
+  bool IsOperand = false;  // a subquery whose only column is compared or reckoned with
   bool Distinct = false;
   int64_t TopCount = -1;                       // -1: all rows
   int64_t TopFirstRow = 1;                     // the first of them, counted from 1

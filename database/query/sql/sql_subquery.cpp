@@ -35,6 +35,7 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
     if (unnested_ && !unnested_->IsNew()) unnested_.reset();  // its plan reads the rows of before
   } else {
     if (!singleField_) DropAllFields(*query_);
+    if (singleField_ && query_->Select) query_->Select->IsOperand = true;
     if (!singleField_ || singleRow_)
       unnested_ = TUnnestedSubquery::Make(*query_, tables_, singleRow_);
     rows_ = TKRVTreeBuilder(tables_, around.Scope).Build(*query_);

@@ -6,8 +6,24 @@
 #include "krv_exception.h"
 #include "native_errors.h"
 #include "order_operators.h"
+#include "syntax_hints.h"
 
 namespace krv {
+
+namespace {
+
+// Throws for id NOT IN (SELECT "id" …), which compares with the word, and so holds for every row.
+void RefuseTextForColumn(const TKRVSelect& select, TKRVAO& source) {
+  for (const TKRVSelectListItem& item : select.SelectList) {
+    const auto* const text =
+        item.IsExpression() ? FindQuotedText(*item.Expression.Root()) : nullptr;
+    TKRVColumn column;
+    if (text && source.FindColumn("", text->Value.GetAsString(), column))
+      throw TextForColumn(*text);
+  }
+}
+
+}  // namespace
 
 TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
   Ptr rows = BuildQuery(query);
@@ -29,6 +45,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   Ptr rows = BuildSource(select);
   TKRVAO& source = *rows;
   sources_.push_back(&source);
+  if (select.IsOperand) RefuseTextForColumn(select, source);
   ResolveAliases(select.WhereCondition, select, *rows);
   TKRVExpression late = TakeUnknown(select.WhereCondition, *rows);
   select.WhereCondition.Bind(rows->ScopeWith(outer_));
