@@ -65,25 +65,37 @@ Pace PaceOf(TKRVExprNode& node) {
   return slowest;
 }
 
+bool IsColumn(const TKRVExprNodeConst& text, const TKRVScope& scope) {
+  TKRVColumn column;
+  return std::ranges::any_of(scope, [&](TKRVRowSource* rows) {
+    return rows->FindColumn("", text.Value.GetAsString(), column);
+  });
+}
+
 // Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row. Who writes texts
 // in double quotes means them, as in a search that a form has put together: "name" IS NULL OR city = "name", or
 // "name" = "city" AND city = 'Oslo' for a column that was chosen.
 void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
-  const auto isColumn = [&](const TKRVExprNodeConst& text) {
-    TKRVColumn column;
-    return std::ranges::any_of(scope, [&](TKRVRowSource* rows) {
-      return rows->FindColumn("", text.Value.GetAsString(), column);
-    });
-  };
   const auto isMeant = [&](const TKRVExprNode::Ptr& operand) {
     const TKRVExprNodeConst* const text = operand->AsConst();
     return text && text->HasDoubleQuotes && !text->Value.IsNull() &&
-           (condition.Operator == TKRVExprOperator::Equal || !isColumn(*text));
+           (condition.Operator == TKRVExprOperator::Equal || !IsColumn(*text, scope));
   };
   const TKRVExprNodeConst* const text = FindQuotedText(condition);
-  if (text && isColumn(*text) && condition.Operator != TKRVExprOperator::IsNull &&
+  if (text && IsColumn(*text, scope) && condition.Operator != TKRVExprOperator::IsNull &&
       std::ranges::none_of(condition.Children | std::views::drop(1), isMeant))
     throw TextForColumn(*text);
+}
+
+// Throws for total < "paid", which holds for every row, as a word comes behind all digits.
+void RefuseWordBesideNumber(const TKRVExprNode& condition, const TKRVScope& scope) {
+  const auto isNumber = [](const auto& child) { return IsBaseNumericType(TypeOf(*child)); };
+  if (std::ranges::none_of(condition.Children, isNumber)) return;
+  for (const auto& child : condition.Children) {
+    const TKRVExprNodeConst* const word = FindQuotedText(*child);
+    if (word && NumberFromText(word->Value).IsNull() && IsColumn(*word, scope))
+      throw TextForColumn(*word);
+  }
 }
 
 }  // namespace
@@ -102,6 +114,10 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
   TKRVExprNode::Bind(scope);
   RefuseTextForColumn(*this, scope);
   if (ComparesValues()) {
+    using enum TKRVExprOperator;
+    const bool isSearch = Operator == Equal || Operator == In || Operator == NotIn;
+    // In total = "paid", the word is one that somebody looks for in all columns.
+    if (!isSearch) RefuseWordBesideNumber(*this, scope);
     const auto date = std::ranges::find_if(Children, [](const Ptr& child) {
       const BaseType type = TypeOf(*child);
       return type == BaseType::Date || type == BaseType::DateTime;
