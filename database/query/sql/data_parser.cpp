@@ -123,8 +123,10 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
 void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
   const TToken first = Token;
   std::string field = TakeFieldName();
+  update.HasQuotedNames |= first.HasDoubleQuotes;
   if (Is(tktDot) && EqualIgnoringCase(field, update.Table.TableName)) {
     NextToken();
+    update.HasQuotedNames |= Token.HasDoubleQuotes;
     field = TakeFieldName();
   }
   if (!AcceptSymbol("=")) {

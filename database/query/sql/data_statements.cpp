@@ -83,6 +83,23 @@ void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
   if (value.Root()->GetFacts().IsJoinedByPlus) RefuseJoinedText(field);
 }
 
+// Throws for SET "name" = TRIM("name") and SET "name" = "first" || ' ' || "last", which would store the words. In
+// SET "name" = "name" and SET "status" = UPPER("paid"), they may be what somebody has typed.
+void RefuseTextForColumn(const TKRVExpression& value, const std::string& field,
+                         TKRVRowSource& rows) {
+  if (value.Root()->AsConst() || !value.Root()->IsFixed() || value.HasSubquery()) return;
+  const bool isJoined = value.Root()->Operator == TKRVExprOperator::Concatenate;
+  value.ForEachNode([&](TKRVExprNode& node) {
+    const TKRVExprNodeConst* const text = node.AsConst();
+    if (!text || !text->HasDoubleQuotes || text->Value.IsNull()) return true;
+    const std::string name = text->Value.GetAsString();
+    TKRVColumn column;
+    if (name == field || (isJoined && rows.FindColumn("", name, column)))
+      throw TextForColumn(*text);
+    return true;
+  });
+}
+
 void FillField(TOpenTable& target, size_t field, const std::byte* record, const TKRVColumn& from) {
   const TKRVFieldDef& to = target.Cursor.FieldDefs[field];
   std::byte* const copy = target.Record.Bytes();
@@ -358,6 +375,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   for (size_t i = 0; i < Values.size(); ++i) {
     fields.push_back(FindField(cursor, FieldNames[i]));
     Values[i].Bind({&rows});
+    if (HasQuotedNames) RefuseTextForColumn(Values[i], FieldNames[i], rows);
     RefuseMistake(Values[i], cursor.FieldDefs[fields[i]]);
     readsOtherRecords |= Values[i].HasSubquery();
   }

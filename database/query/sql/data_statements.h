@@ -39,6 +39,7 @@ class TKRVSQLUpdate final : public TKRVSQLCommand {
   TKRVTableName Table;
   std::string Pseudonym;
   std::vector<std::string> FieldNames;
+  bool HasQuotedNames = false;         // of fields, in double quotes
   std::vector<TKRVExpression> Values;  // one for each field
   TKRVExpression Condition;            // empty: all records
 };

@@ -654,6 +654,12 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"SELECT id FROM o WHERE status <> \"code\" AND id <> \"all\" AND id > \"1\"", "2"},
       {"SELECT id FROM o WHERE \"status\" = status", "2"},
       {"SELECT id FROM o WHERE status = \"status\" AND \"open\" <> \"all\"", "2"},
+      {"UPDATE o SET \"status\" = TRIM(\"status\")", "error 30066"},
+      {"UPDATE o SET o.\"status\" = 'no ' || \"code\"", "error 30066"},
+      {"UPDATE o SET status = \"status\" || 1 WHERE id = 3", "0 rows"},
+      {"UPDATE o SET \"status\" = \"code\" || code, \"code\" = UPPER(\"id\") WHERE id = 3",
+       "0 rows"},
+      {"UPDATE o SET \"status\" = \"status\" WHERE id = 2", "1 rows"},
       {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
       {"DELETE FROM o WHERE \"moment\" <> \"entered\"", "error 30066"},
       // Texts that a form has put in double quotes.
