@@ -67,9 +67,9 @@ Pace PaceOf(TKRVExprNode& node) {
 
 bool IsColumn(const TKRVExprNodeConst& text, const TKRVScope& scope) {
   TKRVColumn column;
-  return std::ranges::any_of(scope, [&](TKRVRowSource* rows) {
-    return rows->FindColumn("", text.Value.GetAsString(), column);
-  });
+  return text.IsPseudonym || std::ranges::any_of(scope, [&](TKRVRowSource* rows) {
+           return rows->FindColumn("", text.Value.GetAsString(), column);
+         });
 }
 
 // Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row. Who writes texts

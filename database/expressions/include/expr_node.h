@@ -118,6 +118,7 @@ class TKRVExprNodeConst final : public TKRVExprNode {
       false;  // a negative number that was written as subtraction: x - 1 is the sum of x and -1
   bool IsWrittenNull = false;    // NULL or an empty text in the statement, and no parameter
   bool HasDoubleQuotes = false;  // a text that may be meant as a column
+  bool IsPseudonym = false;      // such a text, and the select list gives that name
 
   const TKRVVariant& GetValue() override { return Value; }
   AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }

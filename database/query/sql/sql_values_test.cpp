@@ -662,6 +662,10 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"UPDATE o SET \"status\" = \"status\" WHERE id = 2", "1 rows"},
       {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
       {"DELETE FROM o WHERE \"moment\" <> \"entered\"", "error 30066"},
+      {"SELECT status, SUM(id) AS \"Sold\" FROM o GROUP BY status HAVING \"Sold\" > 9",
+       "error 30066"},
+      {"SELECT status AS \"All\" FROM o WHERE \"all\" = \"all\" OR status IN (\"all\", \"\")",
+       "open; status"},
       // Texts that a form has put in double quotes.
       {"SELECT id FROM o WHERE \"Status\" = \"\" OR status = \"status\"", "2"},
       {"SELECT id FROM o WHERE \"id\" = \"status\" AND status = 'open' OR \"id\" = \"id\" AND id = "

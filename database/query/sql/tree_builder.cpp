@@ -119,10 +119,17 @@ bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
   return knows(condition, knows);
 }
 
-// Replaces pseudonyms that the select list gives to plain columns by these columns.
+// Replaces pseudonyms that the select list gives to plain columns by these columns. Marks those in double quotes, which
+// are refused like columns.
 void TKRVTreeBuilder::ResolveAliases(TKRVExpression& condition, const TKRVSelect& select,
                                      TKRVAO& rows) const {
   condition.ForEachNode([&](TKRVExprNode& node) {
+    TKRVExprNodeConst* const text = node.AsConst();
+    if (text && text->HasDoubleQuotes && !text->Value.IsNull()) {
+      text->IsPseudonym = std::ranges::any_of(select.SelectList, [&](const auto& item) {
+        return EqualIgnoringCase(item.Pseudonym, text->Value.GetAsString());
+      });
+    }
     TKRVExprNodeField* const field = node.AsField();
     if (!field || Knows(node, rows)) return true;
     for (const TKRVSelectListItem& item : select.SelectList) {
