@@ -8,6 +8,7 @@
 #include "integer_field.h"
 #include "krv_exception.h"
 #include "native_errors.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -50,6 +51,7 @@ void TKRVExprNodeArithmetic::Bind(const TKRVScope& scope) {
   const auto isFromDate = [](const Ptr& term) { return term->GetFacts().IsFromDate; };
   firstFromDate_ =
       static_cast<size_t>(std::ranges::find_if(Children, isFromDate) - Children.begin());
+  if (Operator == Sum) RefuseLostHours(Children);
   // Truth values count as 1 and 0, but beside text as "True" and "False".
   for (Ptr& child : Children) {
     Ptr& operand = child->Operator == Negate ? child->Children[0] : child;

@@ -126,6 +126,7 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
       for (const Ptr& other : Children)
         RefuseDateWithoutQuotes(*other, TypeOf(**date), /*isCompared=*/true);
     }
+    RefuseLostHours(Children);
     std::vector<Ptr*> operands;
     for (Ptr& child : Children) operands.push_back(&child);
     MatchOperands(operands);

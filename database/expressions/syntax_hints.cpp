@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <span>
 #include <string_view>
 
@@ -181,6 +182,32 @@ bool IsBehindStar(const TKRVLexer& lexer) {
          (IsReservedWord(select, Keyword::Select) || IsReservedWord(select, Keyword::Distinct));
 }
 
+// A whole number that stands in the statement, also as 24 * 60; 0 for all else. Who divides a parameter may mean days.
+double WrittenInteger(TKRVExprNode& node) {
+  if (node.Operator == TKRVExprOperator::Multiply)
+    return WrittenInteger(*node.Children[0]) * WrittenInteger(*node.Children[1]);
+  const TKRVExprNodeConst* const constant = node.AsConst();
+  return constant && constant->IsWrittenNumber ? constant->Value.GetAsDouble() : 0;
+}
+
+// Whether the value is a part of a day that has become 0, or is reckoned from one.
+bool HasLostHours(TKRVExprNode& value) {
+  using enum TKRVExprOperator;
+  if (value.Operator == Divide) {
+    double day = 1;
+    TKRVExprNode* divided = &value;
+    for (; divided->Operator == Divide; divided = divided->Children[0].get())
+      day *= WrittenInteger(*divided->Children[1]);
+    const double part = std::abs(WrittenInteger(*divided));
+    const bool isDay = day == 24 || day == 24 * 60 || day == 24 * 60 * 60;
+    if (isDay && part > 0 && part < day) return true;
+  }
+  const bool isReckoned =
+      value.Operator == Negate || value.Operator == Multiply || value.Operator == Divide;
+  return isReckoned && std::ranges::any_of(value.Children,
+                                           [](const auto& child) { return HasLostHours(*child); });
+}
+
 bool ReadsColumn(TKRVExprNode& node) {
   return node.AsField() ||
          std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
@@ -240,6 +267,18 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompar
   if (!isYear && !isDay && !std::ranges::all_of(parts, isPart)) return;
   throw EKRVException(digits ? errors::ValueOutOfRange : errors::ConversionFailedForValue,
                       "A date needs quotes: write 'YYYY-MM-DD'");
+}
+
+void RefuseLostHours(const std::vector<TKRVExprNode::Ptr>& operands) {
+  const auto countsDays = [](const auto& operand) {
+    const BaseType ends = operand->GetFacts().EndsOfSpan;
+    const BaseType type = ends == BaseType::None ? TypeOf(*operand) : ends;
+    return type == BaseType::Date || type == BaseType::DateTime;
+  };
+  const auto isLost = [](const auto& operand) { return HasLostHours(*operand); };
+  if (std::ranges::any_of(operands, isLost) && std::ranges::any_of(operands, countsDays))
+    throw EKRVException(errors::ConversionFailedForValue,
+                        "Whole numbers divide as such: 1 / 24 is 0, and an hour 1 / 24.0");
 }
 
 const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {

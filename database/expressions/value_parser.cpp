@@ -286,6 +286,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral(bool isNegative) {
     }
   }
   auto constant = MakeConstant(std::move(value));
+  constant->IsWrittenNumber = Is(tktInt);
   constant->IsWrittenNull = Is(tktQuotedString) && constant->Value.IsNull();
   constant->HasDoubleQuotes = Token.HasDoubleQuotes;
   NextToken();

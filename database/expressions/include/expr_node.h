@@ -116,6 +116,7 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   TKRVVariant Value;
   bool IsTaken =
       false;  // a negative number that was written as subtraction: x - 1 is the sum of x and -1
+  bool IsWrittenNumber = false;  // a whole one in the statement, and no parameter
   bool IsWrittenNull = false;    // NULL or an empty text in the statement, and no parameter
   bool HasDoubleQuotes = false;  // a text that may be meant as a column
   bool IsPseudonym = false;      // such a text, and the select list gives that name

@@ -27,6 +27,10 @@ inline constexpr std::string_view kRoundingHint =
 // either, where it is stored or compared as a date. Where it is compared, for a year alone, too.
 void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompared = false);
 
+// Throws for a part of a day like 1/24 or 15/1440 beside a date or a number of days: whole numbers divide as such, so
+// that it is 0.
+void RefuseLostHours(const std::vector<TKRVExprNode::Ptr>& operands);
+
 // The text in double quotes with which a value or condition begins that reads no column, as MAX("id") or "id" <> 1: it
 // may be meant as a column. Null without one, and where a condition below begins with it.
 const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node);

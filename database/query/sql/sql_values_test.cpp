@@ -628,6 +628,7 @@ TEST_F(SqlValues, TruthValuesCanStandInFront) {
 // No DELETE or UPDATE changes records that nobody named.
 TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
   AddParameter("days").SetAsString("14");
+  AddParameter("pieces").SetAsInteger(5);
   AddParameter("today").SetAsString("2025-02-15");
   Check({
       {"CREATE TABLE o (id INTEGER, status VARCHAR(9), entered DATE, moment DATETIME, began TIME, "
@@ -679,6 +680,13 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"SELECT id FROM o WHERE entered + 1 NOT BETWEEN 20250101 AND 20250131", "error 30610"},
       {"SELECT id FROM o WHERE entered IN (20250201)", "error 30610"},
       {"DELETE FROM o WHERE entered < 2025", "error 30610"},
+      {"DELETE FROM o WHERE moment < NOW - 15/1440", "error 30051"},
+      {"DELETE FROM o WHERE moment < NOW - 8 * 15/(24*60)", "error 30051"},
+      {"DELETE FROM o WHERE moment < NOW - 90/60/24", "error 30051"},
+      {"DELETE FROM o WHERE NOW - moment > 1/24*8", "error 30051"},
+      {"SELECT id FROM o WHERE moment + 12/24.0 > '2025-02-01 20:00' AND id > 1/24", "2"},
+      {"SELECT id FROM o WHERE entered + :pieces / 24 + 5/48 + 36/24 = '2025-02-01'", "1"},
+      {"SELECT id FROM o WHERE began + 1/24 = '06:00'", "2"},
       {"SELECT id FROM o WHERE 2025-02-01 <> entered", "error 30051"},
       {"DELETE FROM o WHERE entered > 1/31/2025", "error 30051"},
       {"DELETE FROM o WHERE entered > 1/31/25", "error 30051"},
