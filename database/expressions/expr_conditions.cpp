@@ -98,6 +98,17 @@ void RefuseWordBesideNumber(const TKRVExprNode& condition, const TKRVScope& scop
   }
 }
 
+// Makes -1 TRUE beside a truth value, as where it is stored.
+void TakeMinusOneAsTrue(const TKRVExprNode& condition) {
+  for (size_t i = 0; i < condition.Children.size(); ++i) {
+    TKRVExprNodeConst* const constant = condition.Children[i]->AsConst();
+    const TKRVExprNode& beside = *condition.Children[i == 0 ? 1 : 0];
+    if (constant && IsIntegerType(constant->Value.DataType()) && !constant->Value.IsNull() &&
+        constant->Value.GetAsLargeInt() == -1 && TypeOf(beside) == BaseType::Logical)
+      constant->Value.SetAsBoolean(true);
+  }
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeCondition::GetValue() {
@@ -118,6 +129,7 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
     const bool isSearch = Operator == Equal || Operator == In || Operator == NotIn;
     // In total = "paid", the word is one that somebody looks for in all columns.
     if (!isSearch) RefuseWordBesideNumber(*this, scope);
+    if (isSearch || Operator == NotEqual) TakeMinusOneAsTrue(*this);
     const auto date = std::ranges::find_if(Children, [](const Ptr& child) {
       const BaseType type = TypeOf(*child);
       return type == BaseType::Date || type == BaseType::DateTime;
