@@ -9,6 +9,7 @@ namespace krv {
 namespace {
 
 constexpr uint32_t kPatient = 1, kHurried = 2;  // bits by which the futex tells them apart
+constexpr std::chrono::milliseconds kLongestKeeping{1};
 
 }  // namespace
 
@@ -125,6 +126,11 @@ RecursiveLock::Kept::~Kept() {
   if (lock_ && lock_->IsOwn() && std::exchange(lock_->kept_, 0)) lock_->unlock();
 }
 
+bool RecursiveLock::Kept::MayGoOn() const {
+  return lock_ && lock_->IsOwn() && lock_->kept_ && lock_->sleepers_ == 0 &&
+         !lock_->IsKeptFor(kLongestKeeping);
+}
+
 void RecursiveLock::BeginKeeping() {
   kept_ = 1;
   keptSince_ = std::chrono::steady_clock::now();
@@ -135,8 +141,7 @@ bool RecursiveLock::IsKeptFor(std::chrono::microseconds time) const {
 }
 
 void RecursiveLock::EndLongKeeping() {
-  constexpr std::chrono::milliseconds kLongest{1};
-  if (!IsKeptFor(kLongest)) return;
+  if (!IsKeptFor(kLongestKeeping)) return;
   kept_ = 0;
   unlock();
 }

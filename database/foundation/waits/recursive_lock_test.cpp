@@ -94,6 +94,33 @@ TEST(RecursiveLock, IsKeptBetweenTheStepsOfShortWorkOnly) {
   EXPECT_TRUE(isFree());
 }
 
+// Both are tried often, as a thread may be stopped for longer than a Kept lasts.
+TEST(RecursiveLock, AnOperationSharesAKeptUnlessAnotherThreadWaits) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kLongest{1};
+  constexpr int kMostTries = 1000;
+  RecursiveLock lock;
+  bool isShared = false;
+  for (int i = 0; i < kMostTries && !isShared; ++i)
+    isShared = RecursiveLock::Kept(lock, kRead).MayGoOn();
+  EXPECT_TRUE(isShared);
+
+  std::atomic<bool> isDone = false;
+  std::jthread other([&] {
+    while (!isDone) const std::lock_guard use(lock);
+  });
+  bool isAwaited = false;
+  for (int i = 0; i < kMostTries && !isAwaited; ++i) {
+    const auto start = steady_clock::now();
+    const RecursiveLock::Kept kept(lock, kRead);
+    while (kept.MayGoOn()) {
+    }
+    isAwaited = steady_clock::now() - start < kLongest;
+  }
+  isDone = true;
+  EXPECT_TRUE(isAwaited);
+}
+
 // A Pause doesn't release a lock that callers hold, as they may expect that nothing changes.
 TEST(RecursiveLock, APauseLetsOthersInWhereNobodyElseNeedsTheLock) {
   RecursiveLock lock, other;

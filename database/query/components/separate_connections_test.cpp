@@ -389,6 +389,33 @@ TEST_P(SeparateConnections, ReadersOfTwoFilesArentHeldUpByWriters) {
   std::filesystem::remove(secondFile);
 }
 
+// Statements of a script that follow each other share the locks of a file. One that works elsewhere
+// for long doesn't keep them.
+TEST_P(SeparateConnections, AScriptLetsOthersReadWhatItNoLongerNeeds) {
+  std::string rows =
+      "CREATE TABLE MEMORY notes (note VARCHAR(20)); INSERT INTO MEMORY notes VALUES ('a note');";
+  for (int i = 0; i < 17; ++i) rows += "INSERT INTO MEMORY notes SELECT note FROM MEMORY notes;";
+  me_.Run(rows);
+  for (const bool isLive : {false, true}) {
+    const std::string money = isLive ? "12" : "11";
+    std::atomic<bool> isDone = false;
+    int looks = 0;  // since the first statement
+    std::jthread other([&] {
+      while (!isDone) looks += other_.Ask("SELECT money FROM purse") == money + " ";
+    });
+    TKRVQuery script;
+    script.SetDatabaseName("me");
+    script.RequestLive = isLive;
+    script.SetSQL("UPDATE purse SET money = " + money +
+                  "; SELECT note FROM MEMORY notes WHERE UPPER(note) LIKE '%A%T%' ORDER BY note");
+    script.Open();
+    isDone = true;
+    other.join();
+    EXPECT_GT(looks, 1) << isLive;
+  }
+  me_.Run("DROP TABLE MEMORY notes");
+}
+
 // The transaction's owner would wait for the connection, and its holder for the end of the
 // transaction: a deadlock.
 TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) {

@@ -181,15 +181,24 @@ std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) 
   }
 }
 
-TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
-  if (keepsFor_ && !kept_) {
-    const TKRVLocalSession& session = FindSession(name);
-    TKRVDatabaseData& database = *session.DatabaseData();
+void TKRVSQLTables::KeepDatabase(std::optional<RecursiveLock::Purpose> purpose) {
+  if (kept_ && !(purpose && kept_->MayGoOn())) kept_.reset();
+  keepsFor_ = purpose;
+}
+
+void TKRVSQLTables::KeepDatabaseOf(const TKRVLocalSession& session) {
+  TKRVDatabaseData& database = *session.DatabaseData();
+  if (!kept_ || !kept_->IsOf(database.Lock())) {
+    kept_.reset();
     kept_.emplace(database.Lock(), *keepsFor_);
-    // Within a transaction, others don't see the changes yet.
-    const bool isCommitted = *keepsFor_ == RecursiveLock::Purpose::Change && !session.InTransaction;
-    if (database.IsShared() || isCommitted) database.KeepOthersOut();
   }
+  // Within a transaction, others don't see the changes yet.
+  const bool isCommitted = *keepsFor_ == RecursiveLock::Purpose::Change && !session.InTransaction;
+  if (database.IsShared() || isCommitted) database.KeepOthersOut();
+}
+
+TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
+  if (keepsFor_ && used_.empty()) KeepDatabaseOf(FindSession(name));
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
   std::unique_ptr<TOpenTable> table;
   if (found == idle_.end()) {

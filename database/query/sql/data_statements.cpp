@@ -229,13 +229,29 @@ void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
   }
 }
 
+std::optional<RecursiveLock::Purpose> ToChangeUnless(bool readsMuch) {
+  if (readsMuch) return {};
+  return RecursiveLock::Purpose::Change;
+}
+
 }  // namespace
+
+std::optional<RecursiveLock::Purpose> TKRVSQLInsert::KeepsDatabaseFor() const {
+  return ToChangeUnless(Query ? Query->MakesTable() || !Query->IsOfOneTable()
+                              : std::ranges::any_of(Values, &TKRVExpression::HasSubquery));
+}
+
+std::optional<RecursiveLock::Purpose> TKRVSQLUpdate::KeepsDatabaseFor() const {
+  return ToChangeUnless(Condition.HasSubquery() ||
+                        std::ranges::any_of(Values, &TKRVExpression::HasSubquery));
+}
+
+std::optional<RecursiveLock::Purpose> TKRVSQLDelete::KeepsDatabaseFor() const {
+  return ToChangeUnless(Condition.HasSubquery());
+}
 
 void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  const bool readsMuch = Query ? Query->MakesTable() || !Query->IsOfOneTable()
-                               : std::ranges::any_of(Values, &TKRVExpression::HasSubquery);
-  if (!readsMuch) tables.KeepDatabase(RecursiveLock::Purpose::Change);
   if (!Query) {
     InsertValues(tables, *tables.OpenToChange(Table));
     return;
@@ -363,8 +379,6 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
 
 void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  if (!Condition.HasSubquery() && std::ranges::none_of(Values, &TKRVExpression::HasSubquery))
-    tables.KeepDatabase(RecursiveLock::Purpose::Change);
   const auto table = tables.OpenToChange(Table);
   TKRVLocalCursor& cursor = table->Cursor;
 
@@ -418,7 +432,6 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  if (!Condition.HasSubquery()) tables.KeepDatabase(RecursiveLock::Purpose::Change);
   const auto table = tables.OpenToChange(Table);
   AsOneChange(tables, table->Cursor, [&] {
     if (const auto all = Condition.IsEmpty() ? RemoveAllRecords(table->Cursor) : std::nullopt) {

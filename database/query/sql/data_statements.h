@@ -16,6 +16,7 @@ namespace krv {
 class TKRVSQLInsert final : public TKRVSQLCommand {
  public:
   void Execute(TKRVSQLTables& tables) override;
+  std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const override;
 
   TKRVTableName Table;
   std::vector<std::string> FieldNames;  // empty: the table's fields in order
@@ -35,6 +36,7 @@ class TKRVSQLInsert final : public TKRVSQLCommand {
 class TKRVSQLUpdate final : public TKRVSQLCommand {
  public:
   void Execute(TKRVSQLTables& tables) override;
+  std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const override;
 
   TKRVTableName Table;
   std::string Pseudonym;
@@ -47,6 +49,7 @@ class TKRVSQLUpdate final : public TKRVSQLCommand {
 class TKRVSQLDelete final : public TKRVSQLCommand {
  public:
   void Execute(TKRVSQLTables& tables) override;
+  std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const override;
 
   TKRVTableName Table;
   std::string Pseudonym;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,9 @@ class TKRVSQLCommand {
   virtual ~TKRVSQLCommand() = default;
 
   virtual void Execute(TKRVSQLTables& tables) = 0;
+
+  // What it keeps the database locked for (TKRVSQLTables::KeepDatabase), if it does.
+  virtual std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const { return {}; }
 
   // The rows of the last execution, or null. They are destroyed with the statement.
   virtual TKRVLocalCursor* GetResultCursor() { return nullptr; }

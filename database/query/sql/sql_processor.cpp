@@ -55,7 +55,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   // locked it, or dropped an index that the plan uses. The statement then has to begin anew.
   bool IsExecuted(bool isLastTry) {
     const TStoppedClock clock;
-    tables_.EndKeeping();  // of the statement before
+    tables_.KeepDatabase(last_->KeepsDatabaseFor());
     try {
       last_->Execute(tables_);
       return true;
@@ -170,7 +170,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
     throw;
   }
   if (!KeepsTables) tables_->CloseIdle();
-  tables_->EndKeeping();
+  tables_->KeepDatabase({});
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;
   isResultStored_ = last.IsResultStored;

@@ -49,16 +49,22 @@ class TQueryRecords final : public TRecordSource {
 
 }  // namespace
 
+std::optional<RecursiveLock::Purpose> TKRVSQLQuery::KeepsDatabaseFor() const {
+  if (MakesTable() || !IsOfOneTable()) return {};
+  return RecursiveLock::Purpose::Read;
+}
+
 void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   if (RequestLive && IsResultWanted) {
+    tables.KeepDatabase({});  // TLiveQuery::Open may sort a table of another database for long
     live_ = TLiveQuery::Open(tables, *query_);
     if (live_) {
       ResultReadOnly = false;
       return;
     }
+    tables.KeepDatabase(KeepsDatabaseFor());
   }
   if (MakesTable()) return WriteInto(tables);
-  if (IsOfOneTable()) tables.KeepDatabase(RecursiveLock::Purpose::Read);
   const TKRVAO::Ptr rows = BuildRows(tables);
   if (!IsResultWanted) {
     for (rows->First(); rows->Next();) {

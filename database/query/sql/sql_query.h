@@ -17,6 +17,7 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
   explicit TKRVSQLQuery(std::unique_ptr<TKRVQueryExpression> query) : query_(std::move(query)) {}
 
   void Execute(TKRVSQLTables& tables) override;
+  std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const override;
   TKRVLocalCursor* GetResultCursor() override;
   void RefreshRows() override {
     if (live_) live_->Refresh();

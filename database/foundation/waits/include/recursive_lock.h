@@ -95,6 +95,10 @@ class RecursiveLock {
     Kept(const Kept&) = delete;
     Kept& operator=(const Kept&) = delete;
 
+    bool IsOf(const RecursiveLock& lock) const { return lock_ == &lock; }
+    // Whether the next operation may share it: it began less than a millisecond ago, and no other thread waits.
+    bool MayGoOn() const;
+
    private:
     RecursiveLock* const lock_;  // null when the thread had it already
   };

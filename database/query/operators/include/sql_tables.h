@@ -69,14 +69,12 @@ class TKRVSQLTables {
   // `change` fails then, all locks are released, and it runs again.
   void RunChange(const std::function<void()>& change);
 
-  // From now on the statement locks the database of the first table that it opens, as far as it is
-  // done in a moment (recursive_lock.h). This is for statements that work mostly in the storage,
-  // and ask the user nothing.
-  void KeepDatabase(RecursiveLock::Purpose purpose) { keepsFor_ = purpose; }
-  void EndKeeping() {
-    keepsFor_.reset();
-    kept_.reset();
-  }
+  // Call this before each statement, and without a purpose after the last one. With a purpose, the
+  // statement locks the database of the first table that it opens, as far as it is done in a moment
+  // (recursive_lock.h). This is for statements that work mostly in the storage, and ask the user
+  // nothing. Those that follow each other share that moment, unless another thread waits: the locks
+  // of the file would take longer than a short statement does.
+  void KeepDatabase(std::optional<RecursiveLock::Purpose> purpose);
 
   // Whether a statement has this table open, or has had it since CloseIdle. The cursor itself may be closed.
   bool IsRead(const TKRVLocalCursor& table) const;
@@ -106,6 +104,7 @@ class TKRVSQLTables {
  private:
   TKRVLocalSession& FindSession(const TKRVTableName& name);
   bool IsInOtherFile(const TKRVTableName& name) const;
+  void KeepDatabaseOf(const TKRVLocalSession& session);
   void Keep(TOpenTable* table);
 
   TKRVSQLContext& context_;
