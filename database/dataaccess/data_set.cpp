@@ -9,6 +9,7 @@
 #include <ranges>
 
 #include "code_page.h"
+#include "detail_place.h"
 #include "observers.h"
 
 namespace krv {
@@ -20,16 +21,12 @@ uint64_t NewNumber() {
   return ++last;
 }
 
-// Whether the data set still exists to which `isThere` belongs.
-bool IsThere(const std::weak_ptr<bool>& isThere) {
-  const std::shared_ptr<bool> known = isThere.lock();
-  return known && *known;
-}
-
 }  // namespace
 
+TDataSet::TDataSet(TComponent* owner)
+    : TComponent(owner), place_(std::make_shared<TDetailPlace>(*this)) {}
+
 TDataSet::~TDataSet() {
-  *isThere_ = false;
   for (const auto& field : fields_)
     if (TDataSet* const lookup = field->Lookup.DataSet) std::erase(lookup->lookedUpBy_, this);
   for (const TDataSet* const other : lookedUpBy_)
@@ -68,7 +65,7 @@ void TDataSet::Open() {
     if (const auto goBack = std::exchange(goBack_, {}))
       goBack();
     else if (Master())
-      HasMasterMoved();
+      place_->NoteMaster();
     opening_ = NewNumber();
     if (!isReopening_)
       steps_ = opening_ << 32;  // no other data set of the same source has this count
@@ -260,80 +257,10 @@ bool TDataSet::Follows(const TDataSource& source) const {
   return each != nullptr;
 }
 
-bool TDataSet::HasMasterMoved() {
-  TDataSet& master = *Master();
-  MasterPlace now{MasterValues(), master.GetBookmark(), master.opening_, master.steps_};
-  const bool hasStepped = now.Steps != master_.Steps;
-  const bool isRefreshed = !hasStepped && now.Opening != master_.Opening;
-  now.IsRefreshed = isRefreshed || (master_.IsRefreshed && now.Record == master_.Record);
-  if (isRefreshed)
-    beforeRefresh_ = GetPlace();
-  else if (hasStepped || !master_.IsRefreshed || !IsWhereMasterLed())
-    beforeRefresh_.reset();
-  const bool hasMoved = (hasStepped && (master.bof_ || master.eof_)) ||
-                        (!isRefreshed && now.Record != master_.Record && !master_.Record.empty()) ||
-                        !std::ranges::equal(now.Values, master_.Values, IsSameValue);
-  master_ = std::move(now);
-  return hasMoved;
-}
-
-// When the master was refreshed and is found again, the details return to their place. Only their own handlers get them
-// from the first one on until they end, as they may add them up.
-void TDataSet::ShowDetails(const std::function<void()>& show) {
-  const uint64_t stepsBefore = steps_;
-  const std::weak_ptr isThere = isThere_;
-  show();
-  if (!IsThere(isThere) || steps_ == stepsBefore) return;
-  ledMoves_ = ++moves_;  // a query that runs again counts no move by itself
-  if (beforeRefresh_ && !IsInHandler()) ReturnTo(*beforeRefresh_);
-}
-
 // `handler` may destroy the data set.
 void TDataSet::CallHandler(const std::function<void()>& handler) {
-  const std::shared_ptr<bool> isThere = isThere_;
-  KeepPlace(handler);
-}
-
-void TDataSet::KeepPlace(const std::function<void()>& work) {
-  TDataSet* const master = Master();
-  if (!master || inHand_) return work();
-  const Place place = GetPlace();
-  const auto goBack = [&, this, ledBefore = ledMoves_, isThere = std::weak_ptr(isThere_)] {
-    if (IsThere(isThere) && ledMoves_ != ledBefore) ReturnTo(place);
-  };
-  try {
-    master->KeepPlace(work);
-  } catch (...) {
-    try {
-      goBack();
-    } catch (...) {
-      // The first exception is the one that matters.
-    }
-    throw;
-  }
-  goBack();
-}
-
-void TDataSet::ReturnTo(const Place& place) {
-  if (state_ != dsBrowse || !IsWhereMasterLed() || place.Record.empty() ||
-      place.Record.size() != GetBookmark().size() ||
-      !std::ranges::equal(place.MasterValues, master_.Values, IsSameValue))
-    return;
-  const Operation operation(*this);
-  InternalGotoBookmark(place.Record);
-  if (!Fetch(gmCurrent)) return UpdateCursorPos();  // the record is gone
-  bof_ = place.Bof;
-  eof_ = place.Eof;
-  ++moves_;
-  DataEvent(deDataSetChange);
-  // A table has told AfterScroll of the first record. A query hasn't, and its controls are disabled while it runs again.
-  // An AfterScroll that leads away from this record, too, would be called without end.
-  if (disabled_ == 0 && HandlersRunning() < 2) Notify(AfterScroll);
-}
-
-void TDataSet::CountMove() {
-  ++moves_;
-  if (const TDataSet* const master = Master(); master && master->IsInHandler()) ledMoves_ = moves_;
+  const std::shared_ptr<void> running = handlers_;
+  place_->ReturnAfter(handler);
 }
 
 // Moving
@@ -361,7 +288,7 @@ bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find, boo
   ShowSpare();
   hasRecord_ = true;
   bof_ = eof_ = false;
-  CountMove();
+  place_->NoteMove();
   if (isSearch && GetCanModify()) found_ = GetBookmark();
   DataEvent(deDataSetChange);
   return true;
@@ -386,7 +313,7 @@ void TDataSet::MoveToEnd(bool first) {
   bof_ = first || !hasRecord_;
   eof_ = !first || !hasRecord_;
   if (!isWalked_) ++steps_;
-  CountMove();
+  place_->NoteMove();
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }
@@ -409,7 +336,7 @@ int TDataSet::MoveBy(int distance) {
     break;
   }
   if (moved != 0 && !isWalked_) ++steps_;
-  CountMove();
+  place_->NoteMove();
   DataEvent(deDataSetChange);
   Notify(AfterScroll);
   return moved;
@@ -526,7 +453,7 @@ void TDataSet::BeginInsert(bool append) {
   if (state_ != dsInsert) return;  // the handler has ended it
   modified_ = false;
   bof_ = eof_ = false;
-  CountMove();
+  place_->NoteMove();
   DataEvent(deUpdateState);
   DataEvent(deDataSetChange);
   Notify(AfterInsert);
@@ -831,7 +758,7 @@ TDataSetWalk::TDataSetWalk(TDataSet& dataSet)
       place_(dataSet.GetBookmark()),
       bof_(dataSet.bof_),
       eof_(dataSet.eof_),
-      isWhereMasterLed_(dataSet.IsWhereMasterLed()) {
+      isLed_(dataSet.place_->IsLed()) {
   dataSet_.CheckBrowseMode();
   dataSet_.DisableControls();
   dataSet_.isWalked_ = true;
@@ -844,7 +771,7 @@ TDataSetWalk::~TDataSetWalk() {
     dataSet_.GotoBookmark(place_);
     dataSet_.bof_ = bof_;  // a program that is told of a record may be in the middle of a loop
     dataSet_.eof_ = eof_;
-    if (isWhereMasterLed_) dataSet_.ledMoves_ = dataSet_.moves_;
+    if (isLed_) dataSet_.place_->NoteLead();
   } catch (const std::exception&) {
     // The data set stays where the walk ended.
   }

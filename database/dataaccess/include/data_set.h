@@ -34,7 +34,6 @@
 #include <exception>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -50,6 +49,8 @@
 #include "stream.h"
 
 namespace krv {
+
+class TDetailPlace;
 
 enum TDataSetState : uint8_t {
   dsInactive,
@@ -105,7 +106,7 @@ class TDataSet : public TComponent {
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
 
-  explicit TDataSet(TComponent* owner = nullptr) : TComponent(owner) {}
+  explicit TDataSet(TComponent* owner = nullptr);
   // Descendants must close the data set in their own destructors; the base class can no longer call
   // them.
   ~TDataSet() override;
@@ -303,16 +304,9 @@ class TDataSet : public TComponent {
   // Ends an edit because the master is about to leave its record. Returns false, and leaves the edit as it is, within a
   // handler of this data set: OnNewRecord may count the new record in its master, and BeforePost change that.
   bool EndEditForMaster();
-  // Whether the details begin with the first one: since the last call, the master has come to another record, or was
-  // opened, or led to its first or last one by the program.
-  bool HasMasterMoved();
   // The values by which the details of the master's present record are found.
   virtual std::vector<TKRVVariant> MasterValues() const { return {}; }
-  // Runs `show`, which reads the details of the master's present record.
-  void ShowDetails(const std::function<void()>& show);
-  // Runs `work`, such as a handler, which may lead the masters away and back. This data set follows them meanwhile, and
-  // returns to its record afterwards, unless `work` has moved it, too.
-  void KeepPlace(const std::function<void()>& work);
+  TDetailPlace& Place() const { return *place_; }  // beside the master
 
   // Scope guard around a handler's call. While it lives, the data set's properties tell of the
   // given record instead of the current one. Guards nest: OnCalcFields may look up another record,
@@ -370,7 +364,7 @@ class TDataSet : public TComponent {
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
     if (event) CallHandler([&] { event(*this); });
   }
-  long HandlersRunning() const { return isThere_.use_count() - 1; }  // of this data set
+  long HandlersRunning() const { return handlers_.use_count() - 1; }  // of this data set
   bool IsInHandler() const { return HandlersRunning() > 0; }
   // Calls a handler before an operation that needs the records: EDatabaseError when the handler
   // closed the data set.
@@ -388,26 +382,10 @@ class TDataSet : public TComponent {
  private:
   friend class TDataSource;
   friend class TDataSetWalk;
+  friend class TDetailPlace;
   friend class TField;
 
   void CallHandler(const std::function<void()>& handler);
-
-  struct MasterPlace {
-    std::vector<TKRVVariant> Values;
-    TBookmark Record;
-    uint64_t Opening = 0, Steps = 0;
-    bool IsRefreshed = false;  // still where Refresh has led the master
-  };
-  struct Place {
-    std::vector<TKRVVariant> MasterValues;
-    TBookmark Record;
-    bool Bof = false, Eof = false;
-  };
-  Place GetPlace() { return {master_.Values, GetBookmark(), bof_, eof_}; }
-  void ReturnTo(const Place& place);
-  bool IsWhereMasterLed() const { return moves_ == ledMoves_; }
-  // Where handlers of the master lead, such as an AfterScroll that adds up the details, that counts as the master's work.
-  void CountMove();
 
   bool Fetch(
       TGetMode mode);  // into the active buffer, which stays as it is when there is no such record
@@ -434,13 +412,10 @@ class TDataSet : public TComponent {
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
   uint64_t opening_ = 0;
-  uint64_t steps_ = 0;                  // counts Open, First, Last, Next and Prior
-  uint64_t moves_ = 0;                  // counts these, searches, new records and leads
-  uint64_t ledMoves_ = 0;               // moves_ when the master last led to the first record
-  MasterPlace master_;                  // at the last call of HasMasterMoved
-  std::optional<Place> beforeRefresh_;  // of the master, which leads a copied list to its top
-  // False once the data set is destroyed, which its handlers may do. Each running handler holds a copy of the pointer.
-  const std::shared_ptr<bool> isThere_ = std::make_shared<bool>(true);
+  uint64_t steps_ = 0;  // counts Open, First, Last, Next and Prior
+  const std::shared_ptr<TDetailPlace> place_;
+  // Each running handler holds a copy.
+  const std::shared_ptr<void> handlers_ = std::make_shared<bool>();
   bool isEnding_ = false;           // within CloseAnyway
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
@@ -484,7 +459,7 @@ class TDataSetWalk {
  private:
   TDataSet& dataSet_;
   const TBookmark place_;
-  const bool bof_, eof_, isWhereMasterLed_;
+  const bool bof_, eof_, isLed_;
   bool hasBegun_ = false;
 };
 

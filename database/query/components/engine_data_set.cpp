@@ -9,6 +9,7 @@
 #include "data_set_context.h"
 #include "database_session.h"
 #include "definition_conversions.h"
+#include "detail_place.h"
 #include "engine_error.h"
 #include "expression.h"
 #include "field_stream.h"
@@ -415,6 +416,7 @@ void TKRVDataSet::SetRecNo(int64_t number) {
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   cursor_->SetRecNo(number);
+  Place().NoteMove();
   Resync();
   Notify(AfterScroll);
 }

@@ -675,6 +675,7 @@ TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   const std::pair<std::function<void()>, int> handlers[] = {
       {[&] { visits.First(); }, 11},
       {[&] { visits.Locate("id", {11}); }, 11},
+      {[&] { visits.SetRecNo(1); }, 11},
       {[&] { list.Locate("id", {2}); }, 21},
       {[&] {  // adds them up
          for (ids.clear(); !visits.Eof(); visits.Next())

@@ -13,6 +13,7 @@
 #include "cursor_record.h"
 #include "data_set_context.h"
 #include "database_session.h"
+#include "detail_place.h"
 #include "forks.h"
 #include "integer_field.h"
 #include "native_errors.h"
@@ -231,7 +232,7 @@ TKRVLocalCursor* TKRVQuery::CreateHandle() {
 }
 
 void TKRVQuery::DestroyHandle() {
-  isBehindMaster_ = false;
+  lag_ = Lag::None;
   keys_.clear();
   EndRun();
 }
@@ -354,10 +355,10 @@ std::vector<TKRVVariant> TKRVQuery::MasterValues() const {
 // Returns a function that, when the query has run again for the same record of the master, moves to the current row or, if
 // that is gone, to its place.
 std::function<bool()> TKRVQuery::WayBack() {
-  return [this, hasMasterMoved = HasMasterMoved(), mark = GetBookmark(),
+  return [this, beginsAnew = Place().NoteMaster(), mark = GetBookmark(),
           record = std::vector(ActiveBuffer(), ActiveBuffer() + GetRecordSize())] {
     const bool hadRecord = mark.size() == BookmarkSize() && record.size() == GetRecordSize();
-    if (hasMasterMoved || !hadRecord) return false;
+    if (beginsAnew || !hadRecord) return false;
     InternalGotoBookmark(mark);
     // Steps go on from the record's key if it is gone.
     if (!context_->processor.ResultReadOnly() || Cursor()->Eof) InternalSetToRecord(record.data());
@@ -365,25 +366,25 @@ std::function<bool()> TKRVQuery::WayBack() {
   };
 }
 
-// The rows return to their place only if their own handlers have led the master. Where the program has opened the master
-// while a row was edited, they begin with the first one.
+// Where others have led the master, the rows begin with the first one.
 void TKRVQuery::EditEnded() {
-  if (!isBehindMaster_) return;
-  if (!isLeftBehind_) return RefreshParams();
-  KeepPlace([this] { RefreshParams(); });
+  if (lag_ == Lag::ByOthers) return RefreshParams();
+  if (lag_ == Lag::ByOwnHandler) Place().ReturnAfter([this] { RefreshParams(); });
 }
 
 void TKRVQuery::RefreshParams() {
   if (!Active() || !masterLink_.Active() || masterLink_.DataSet()->State() == dsSetKey) return;
   // Reopening would drop a pending edit, so that is stored first. If it can't be, the query runs
   // again when the edit ends.
-  isBehindMaster_ = true;
-  isLeftBehind_ = false;  // also if a handler has led the master before, during this edit
-  isLeftBehind_ = !EndEditForMaster();
-  if (isLeftBehind_ || !isBehindMaster_) return;
+  lag_ = Lag::ByOthers;
+  if (!EndEditForMaster()) {
+    lag_ = Lag::ByOwnHandler;
+    return;
+  }
+  if (lag_ == Lag::None) return;  // the end of the edit has run it
   DisableControls();
   try {
-    ShowDetails([this] { Reopen(WayBack()); });
+    Place().Follow([this] { Reopen(WayBack()); });
   } catch (...) {
     EnableControls();
     throw;

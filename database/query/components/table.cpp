@@ -5,6 +5,7 @@
 #include "cursor.h"
 #include "database.h"
 #include "definition_conversions.h"
+#include "detail_place.h"
 #include "field_value.h"
 #include "native_errors.h"
 #include "session.h"
@@ -437,9 +438,9 @@ bool TKRVTable::CheckMasterRange() {
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
   rangeStart_.IsExclusive = rangeEnd_.IsExclusive =
       !HasMasterRecord();  // between a key and itself lies nothing
-  const bool hasMasterMoved = HasMasterMoved();
+  const bool beginsAnew = Place().NoteMaster();
   // An AfterScroll that leads the master to its first record would be called without end.
-  return SetCursorRange() || (hasMasterMoved && !IsInHandler());
+  return SetCursorRange() || (beginsAnew && !IsInHandler());
 }
 
 // The range changes first: if an edit can't be stored now, the records of the new master are shown
@@ -450,7 +451,7 @@ void TKRVTable::MasterChanged() {
   if (!EndEditForMaster()) return TakeMasterKey();
   if (!isOther) return;
   try {
-    ShowDetails([this] { First(); });
+    Place().Follow([this] { First(); });
   } catch (...) {
     if (!Active()) throw;
     InternalFirst();  // a handler can't keep a record of the old one

@@ -156,8 +156,9 @@ class TKRVQuery : public TKRVDataSet {
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
-  bool isBehindMaster_ = false;  // has rows of another record than the master's
-  bool isLeftBehind_ = false;    // until the edit ends whose handler has led the master
+  // Who has led the master away from the record whose rows these are, until the edit ends that keeps them.
+  enum class Lag : uint8_t { None, ByOthers, ByOwnHandler };
+  Lag lag_ = Lag::None;
   MasterLink masterLink_{*this};
 };
 
