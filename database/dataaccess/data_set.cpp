@@ -575,6 +575,31 @@ void TDataSet::Cancel() {
   Notify(AfterCancel);
 }
 
+// What the edit has changed. Unchanged large objects aren't read.
+std::vector<TDataSet::TypedValue> TDataSet::TypedValues() const {
+  std::vector<TypedValue> typed;
+  if (state_ != dsEdit || !Modified()) return typed;
+  for (const auto& field : fields_)
+    if (field->FieldKind == TFieldKind::fkData &&
+        (!field->IsBlob() || field->Modified || field->IsNull()))
+      typed.push_back({field.get(), field->GetValue(), {}});
+  return typed;
+}
+
+// After a handler has refused to delete `record`. What it has stored there instead stays, such as a mark.
+void TDataSet::TypeAgain(const std::vector<TypedValue>& typed, const TBookmark& record) {
+  if (typed.empty()) return;
+  if (state_ == dsBrowse) {  // else the handler has begun an edit, which goes on
+    UpdateCursorPos();
+    Resync();
+  }
+  if (GetIdentity() != record) return;
+  Edit();
+  for (const auto& [field, value, stored] : typed)
+    if (!IsSameValue(value, stored) && IsSameValue(field->GetValue(), stored))
+      SetFieldData(*field, value);
+}
+
 void TDataSet::Delete() {
   const Operation operation(*this);
   CheckActive();
@@ -595,9 +620,21 @@ void TDataSet::Delete() {
     DataEvent(deDataSetChange);
     NotifyWhileOpen(AfterCancel);
   };
+  std::vector<TypedValue> typed = TypedValues();
   dropEdit();  // BeforeDelete sees what is stored
-  Notify(BeforeDelete);
-  Notify(BeforeScroll);
+  for (TypedValue& each : typed) each.Stored = each.Field->GetValue();
+  const std::weak_ptr isThere = place_;
+  try {
+    Notify(BeforeDelete);
+    Notify(BeforeScroll);
+  } catch (...) {
+    try {
+      if (!isThere.expired()) TypeAgain(typed, chosen);
+    } catch (...) {
+      // The refusal is the exception that matters.
+    }
+    throw;
+  }
   dropEdit();  // that a handler has begun
   Attempt(&TDataSet::InternalDelete, OnDeleteError, std::move(chosen));
   Resync();

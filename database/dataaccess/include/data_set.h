@@ -96,7 +96,7 @@ class TDataSet : public TComponent {
   // BeforePost may still fill in fields that need a value. AfterPost reads a neighbour's fields when a filter or a range
   // hides the stored record: what it needs of that, BeforePost keeps.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
-  // BeforeDelete sees the record as it is stored: what was typed is dropped before, also if the handler then refuses.
+  // BeforeDelete sees the record as it is stored: an edit is cancelled before, and goes on if the handler refuses.
   // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
   // transaction around Delete brings them back.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
@@ -407,6 +407,12 @@ class TDataSet : public TComponent {
   void EndEdit();
   void CheckCanModify() const;
   void CheckRequiredFields() const;
+  struct TypedValue {
+    TField* Field;
+    TKRVVariant Value, Stored;
+  };
+  std::vector<TypedValue> TypedValues() const;
+  void TypeAgain(const std::vector<TypedValue>& typed, const TBookmark& record);
   void CheckStillAt(TBookmark& chosen);
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError, TBookmark chosen = {});
 

@@ -430,6 +430,52 @@ TEST_F(MasterDetail, KeepsItsPlaceWhileItsMasterIsPosted) {
   EXPECT_EQ(Ids(query), "111 113 ");
 }
 
+// Somebody types, presses Delete by mistake, and answers "No".
+TEST_F(MasterDetail, GoesOnWithAnEditThatAHandlerRefusesToDelete) {
+  Run("CREATE TABLE parts (id INTEGER PRIMARY KEY, name VARCHAR(20), note MEMO, isOld BOOLEAN)");
+  TKRVTable parts;
+  UseTable(parts, "parts");
+  parts.Open();
+  const std::pair<const char*, std::function<void()>> handlers[] = {
+      {"asks", [] {}},
+      {"marks by Edit",
+       [&] {
+         parts.Edit();
+         parts.FieldByName("isOld").SetAsBoolean(true);
+         parts.Post();
+       }},
+      {"marks without Post",
+       [&] {
+         parts.Edit();
+         parts.FieldByName("isOld").SetAsBoolean(true);
+       }},
+      {"marks by SQL", [&] { Run("UPDATE parts SET isOld = TRUE"); }},
+      {"goes on", [&] { parts.Next(); }}};
+  for (const auto& [name, handler] : handlers) {
+    SCOPED_TRACE(name);
+    Run("DELETE FROM parts; INSERT INTO parts VALUES (1, 'nut', 'small', FALSE);"
+        "INSERT INTO parts VALUES (2, 'bolt', 'long', FALSE)");
+    parts.Refresh();
+    parts.First();
+    parts.BeforeDelete = [&](TDataSet& self) {
+      EXPECT_EQ(self.FieldByName("name").AsString(), "nut");
+      handler();
+      throw EAbort();
+    };
+    parts.Edit();
+    parts.FieldByName("name").SetAsString("screw");
+    parts.FieldByName("note").SetAsString("");
+    EXPECT_THROW(parts.Delete(), EAbort);
+    parts.Last();
+    EXPECT_EQ(parts.FieldByName("name").AsString(), "bolt");
+    parts.First();
+    const bool hasLeft = *name == 'g', isMarked = *name == 'm';
+    EXPECT_EQ(parts.FieldByName("name").AsString(), hasLeft ? "nut" : "screw");
+    EXPECT_EQ(parts.FieldByName("note").AsString(), hasLeft ? "small" : "");
+    EXPECT_EQ(parts.FieldByName("isOld").AsBoolean(), isMarked);
+  }
+}
+
 // Queries in three levels: the user has chosen the last visit, and its last item.
 TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
   Run("INSERT INTO items VALUES (115, 11); INSERT INTO items VALUES (125, 12)");
