@@ -69,6 +69,8 @@ void TDataLink::DataEvent(TDataEvent event, TField* field) {
     UpdateRecord();
   } else if (event == deRecordRead) {
     RecordRead();
+  } else if (event == deClosing) {
+    Closing();
   } else {
     RecordChanged(event == deFieldChange ? field : nullptr);
   }

@@ -88,6 +88,8 @@ void TDataSet::Close() {
   if (!Active()) return;  // another thread has closed it with its database
   CheckCanClose();
   Notify(BeforeClose);
+  // While this record is edited, handlers of the details would write their total into what is dropped below.
+  if (state_ == dsBrowse && !isReopening_ && !isEnding_) DataEvent(deClosing);
   if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   CloseRecords();
@@ -214,7 +216,8 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
     }
   }
   // Opening and closing are broadcast even while controls are disabled.
-  if (disabled_ > 0 && event != deUpdateState && event != deUpdateRecord) return;
+  if (disabled_ > 0 && event != deUpdateState && event != deUpdateRecord && event != deClosing)
+    return;
   const auto tell = [&](TField* each) {
     TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, each); });
   };
@@ -529,7 +532,12 @@ void TDataSet::Store(void (TDataSet::*operation)()) {
   };
   if (isStoring_)
     DatabaseError("Cannot perform this operation while the dataset posts a record", this);
-  if (!isAsking_) during(isAsking_, [&] { DataEvent(deCheckBrowseMode); });
+  if (!isAsking_)
+    during(isAsking_, [&] {
+      // Controls before details, whose AfterPost may post this record, too.
+      if (disabled_ == 0) DataEvent(deUpdateRecord);
+      DataEvent(deCheckBrowseMode);
+    });
   if (state_ == dsBrowse)
     return;  // controls and details are asked first: a handler of theirs has posted this record, too
   if (wrongText_) std::rethrow_exception(wrongText_);

@@ -36,7 +36,8 @@ enum TDataEvent {
   deDataSetChange,    // the current record is another one, or other records are there
   deUpdateState,      // opened, closed, begun or ended an edit
   deCheckBrowseMode,  // the data set is about to leave the record
-  deUpdateRecord,     // controls are about to be disabled
+  deUpdateRecord,     // controls are about to be disabled, or the record to be stored
+  deClosing,          // the data set is about to close, and drops its own edit
   deRecordRead,       // the current record was read anew while it was shown; details don't follow
 };
 
@@ -82,6 +83,8 @@ class TDataLink {
   virtual void CheckBrowseMode() {}  // a control hands over what the user has typed
   virtual void UpdateRecord() { CheckBrowseMode(); }
   virtual void RecordRead() { RecordChanged(nullptr); }
+  // Details store what is typed there: their AfterPost may need the master.
+  virtual void Closing() {}
 
  private:
   friend class TDataSource;
@@ -111,6 +114,7 @@ class TMasterDataLink : public TDataLink {
   }
   void UpdateRecord() override {}
   void RecordRead() override {}
+  void Closing() override { CheckBrowseMode(); }
   void RecordChanged(TField* field) override;
 
  private:

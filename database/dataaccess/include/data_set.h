@@ -115,8 +115,8 @@ class TDataSet : public TComponent {
   bool Active() const { return state_ != dsInactive; }
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
-  // An unfinished edit is dropped. That of a detail is stored, whose handlers find this data set closed then: a timer asks
-  // for the State() of both before.
+  // An unfinished edit is dropped. If there is none, that of a detail is stored before: if it can't be, this data set stays
+  // open. A form that closes calls Post of both first or, without saving, Cancel of the details.
   void Close();
   // Closes even when a handler refuses, as destructors must. Exceptions of handlers and detail data
   // sets are dropped, and none of them can open the data set meanwhile.

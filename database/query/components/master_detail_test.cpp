@@ -46,6 +46,19 @@ class List : public TDataLink {
   bool isReading_ = false;
 };
 
+// An edit field for the name.
+class Box : public TDataLink {
+ public:
+  std::string Typed;
+
+ protected:
+  void CheckBrowseMode() override {
+    const std::string name = std::exchange(Typed, "");
+    if (!name.empty() && DataSet()->State() != dsBrowse)
+      DataSet()->FieldByName("name").SetAsString(name);
+  }
+};
+
 class MasterDetail : public testing::Test {
  protected:
   void SetUp() override {
@@ -268,6 +281,40 @@ TEST_F(MasterDetail, LeavesTheOldRecordsThoughAHandlerFails) {
   EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
 }
 
+// The handler keeps a sum in the patient: it needs him open, and stores what was typed there, too.
+TEST_F(MasterDetail, StoresWhatWasTypedBesideADetailWhoseHandlerPostsItsMaster) {
+  Box box;
+  box.SetDataSource(source.get());  // is told after the visits
+  visits.AfterPost = [&](TDataSet&) {
+    patients->Edit();
+    patients->Post();
+  };
+  const std::pair<const char*, std::function<void()>> ways[] = {
+      {"saved", [&] { patients->Post(); }}, {"left", [&] { patients->Next(); }}};
+  int id = 13;
+  for (const auto& [name, leave] : ways) {
+    SCOPED_TRACE(name);
+    patients->First();
+    patients->Edit();
+    BeginVisit(id);
+    EXPECT_THROW(leave(), EDatabaseError) << "the visit has no reason yet";
+    EXPECT_EQ(visits.State(), dsInsert);
+    EXPECT_EQ(patients->State(), dsEdit);
+    visits.FieldByName("reason").SetAsString("cough");
+    box.Typed = name;
+    leave();
+    patients->First();
+    EXPECT_EQ(patients->FieldByName("name").AsString(), name);
+    EXPECT_TRUE(visits.Locate("id", {id++}));
+  }
+  BeginVisit(id);
+  EXPECT_THROW(patients->Close(), EDatabaseError);
+  visits.FieldByName("reason").SetAsString("cough");
+  patients->Close();
+  patients->Open();
+  EXPECT_TRUE(visits.Locate("id", {id}));
+}
+
 // The visit must be stored first: otherwise a handler that deletes the details of a patient would
 // miss it.
 TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
@@ -360,12 +407,15 @@ TEST_F(MasterDetail, ShowsTheRecordAgainBehindAKey) {
 }
 
 TEST_F(MasterDetail, StoresWhatWasTypedIntoALiveQuery) {
-  const std::function<void()> ways[] = {[&] {
+  const std::function<void()> ways[] = {[&] {  // as a form that is left
                                           visits.Close();
+                                          items.Close();
                                           visits.Open();
+                                          items.Open();
                                         },
                                         [&] { visitSource.SetDataSet(&today); },
                                         [&] { items.SetDataSource(source.get()); }};
+  items.AfterPost = [&](TDataSet&) { EXPECT_TRUE(visits.Active()); };  // as it keeps a sum there
   int id = 110;
   for (const auto& change : ways) {
     ASSERT_TRUE(items.GetCanModify());

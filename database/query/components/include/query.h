@@ -128,6 +128,7 @@ class TKRVQuery : public TKRVDataSet {
     }
     void UpdateRecord() override {}
     void RecordRead() override {}
+    void Closing() override { CheckBrowseMode(); }
     void RecordChanged(TField* field) override {
       if (!field) query_.RefreshParams();
     }
