@@ -131,7 +131,8 @@ void TDataSet::SetInactive() {
   wrongText_ = nullptr;
   opening_ = 0;
   bof_ = eof_ = true;
-  hasRecord_ = modified_ = false;
+  hasRecord_ = false;
+  change_ = Change::None;
 }
 
 void TDataSet::CloseRecords() {
@@ -184,7 +185,7 @@ void TDataSet::CheckCanSearch() const {
 void TDataSet::SetState(TDataSetState state) {
   if (state == state_) return;
   state_ = state;
-  modified_ = false;
+  change_ = Change::None;
   wrongText_ = nullptr;
   DataEvent(deUpdateState);
 }
@@ -205,7 +206,7 @@ std::vector<TField*> TDataSet::Recalculate() {
 void TDataSet::DataEvent(TDataEvent event, TField* field) {
   std::vector<TField*> changed;
   if (event == deFieldChange) {
-    modified_ = true;
+    change_ = Change::Typed;
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
     if (calcFieldsSize_ > 0 && isData && state_ != dsSetKey &&
         (AutoCalcFields || IsLookupKey(*field))) {
@@ -384,7 +385,11 @@ void TDataSet::CheckBrowseMode() {
   if (state_ == dsSetKey) {
     Post();
   } else if (state_ == dsEdit || state_ == dsInsert) {
-    if (modified_ || wrongText_) Post();
+    if (change_ == Change::Typed || wrongText_) Post();
+    if (change_ == Change::ByAfterPost) {
+      const Operation operation(*this);
+      Store(&TDataSet::InternalPost, {});  // AfterPost would change it again
+    }
     Cancel();  // nothing typed, or the new record that AfterPost has begun, for typing on
   }
   CheckActive();  // a handler may have closed it
@@ -454,7 +459,7 @@ void TDataSet::BeginInsert(bool append) {
     throw;
   }
   if (state_ != dsInsert) return;  // the handler has ended it
-  modified_ = false;
+  change_ = Change::None;
   bof_ = eof_ = false;
   place_->NoteMove();
   DataEvent(deUpdateState);
@@ -497,7 +502,7 @@ void TDataSet::Post() {
   const Operation operation(*this);
   CheckActive();
   CheckCanMove();
-  if (state_ == dsEdit || state_ == dsInsert) Store(&TDataSet::InternalPost);
+  if (state_ == dsEdit || state_ == dsInsert) Store(&TDataSet::InternalPost, AfterPost);
 }
 
 void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
@@ -508,7 +513,7 @@ void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
     for (size_t i = 0; i < values.size(); ++i) {
       if (!values[i].IsNull()) fields_[i]->SetValue(values[i]);
     }
-    Store(&TDataSet::InternalAddRecord);
+    Store(&TDataSet::InternalAddRecord, AfterPost);
   } catch (...) {
     Cancel();
     throw;
@@ -521,7 +526,7 @@ bool TDataSet::EndEditForMaster() {
   return true;
 }
 
-void TDataSet::Store(void (TDataSet::*operation)()) {
+void TDataSet::Store(void (TDataSet::*operation)(), const NotifyEvent& after) {
   // A handler that posts would otherwise call itself without end.
   const auto during = [](bool& flag, const auto& call) {
     const struct End {
@@ -547,9 +552,14 @@ void TDataSet::Store(void (TDataSet::*operation)()) {
   Attempt(operation, OnPostError);
   SetState(dsBrowse);
   UpdateCursorPos();
+  const TBookmark stored = GetBookmark();
   Resync();
   EditEnded();
-  Notify(AfterPost);
+  const std::weak_ptr isThere = place_;
+  Notify(after);
+  // The handler may be at another record, as the neighbour of one that a filter hides.
+  if (!isThere.expired() && state_ == dsEdit && Modified() && GetBookmark() == stored)
+    change_ = Change::ByAfterPost;
 }
 
 // Returns to the record before an insert, or to the stored one before an edit.

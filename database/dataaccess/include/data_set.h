@@ -94,7 +94,8 @@ class TDataSet : public TComponent {
 
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
   // BeforePost may still fill in fields that need a value. AfterPost reads a neighbour's fields when a filter or a range
-  // hides the stored record: what it needs of that, BeforePost keeps.
+  // hides the stored record: what it needs of that, BeforePost keeps. What AfterPost changes in the stored record by Edit
+  // is stored by its own Post, or the next move, which doesn't call AfterPost again.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   // BeforeDelete sees the record as it is stored: an edit is cancelled before, and goes on if the handler refuses.
   // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
@@ -158,7 +159,7 @@ class TDataSet : public TComponent {
   virtual void Post();
   void Cancel();
   void Delete();
-  bool Modified() const { return modified_; }
+  bool Modified() const { return change_ != Change::None; }
   virtual bool GetCanModify() const { return true; }
   void CheckActive() const;
   void CheckBrowseMode();  // ends an edit, as moving does
@@ -358,7 +359,7 @@ class TDataSet : public TComponent {
   void GetCalcFields(std::byte* buffer);
 
   void SetState(TDataSetState state);
-  void SetModified(bool modified) { modified_ = modified; }
+  void SetModified(bool modified) { change_ = modified ? Change::Typed : Change::None; }
   void CheckInactive() const;
 
   void Notify(NotifyEvent event) {  // a copy: the handler may set another one
@@ -395,7 +396,7 @@ class TDataSet : public TComponent {
   void CloseRecords();
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
-  void Store(void (TDataSet::*operation)());
+  void Store(void (TDataSet::*operation)(), const NotifyEvent& after);
   std::unique_ptr<TField> OpenField(const TFieldDef& column, int32_t number);
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
@@ -425,7 +426,10 @@ class TDataSet : public TComponent {
   bool isEnding_ = false;           // within CloseAnyway
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
-  bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;
+  bool bof_ = true, eof_ = true, hasRecord_ = false;
+  // What was changed in the record that is being edited. By AfterPost: only what it has, such as a number.
+  enum class Change : uint8_t { None, ByAfterPost, Typed };
+  Change change_ = Change::None;
   TRecordBuffer active_, spare_;  // the current record, and room for the next one
   bool hadRecord_ = false;        // while inserting: `spare_` is the record before
   size_t calcFieldsSize_ = 0;

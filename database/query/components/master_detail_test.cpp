@@ -526,6 +526,52 @@ TEST_F(MasterDetail, GoesOnWithAnEditThatAHandlerRefusesToDelete) {
   }
 }
 
+// A handler counts the versions of a record, and leaves it to the next move to store that.
+TEST_F(MasterDetail, StoresOnceWhatAfterPostChanges) {
+  Run("CREATE TABLE parts (id INTEGER PRIMARY KEY, name VARCHAR(20), version INTEGER);"
+      "INSERT INTO parts VALUES (1, 'nut', 0); INSERT INTO parts VALUES (2, 'bolt', 0)");
+  TKRVTable parts;
+  UseTable(parts, "parts");
+  parts.Open();
+  parts.AfterPost = [](TDataSet& self) {
+    self.Edit();
+    TField& version = self.FieldByName("version");
+    version.SetAsInteger(version.AsInteger() + 1);
+  };
+  const auto type = [&](const char* name) {
+    parts.Edit();
+    parts.FieldByName("name").SetAsString(name);
+  };
+  const auto expect = [&](int version) {
+    parts.First();
+    EXPECT_EQ(parts.FieldByName("version").AsInteger(), version);
+  };
+  type("screw");
+  parts.Next();
+  expect(1);
+  type("nail");
+  parts.Post();
+  expect(2);
+  type("pin");
+  parts.Post();
+  type("tack");
+  expect(4);
+  parts.SetFilter("name <> 'cog'");
+  parts.SetFiltered(true);
+  type("cog");
+  parts.Next();
+  expect(0);  // the neighbour, at which AfterPost was called
+  parts.SetFiltered(false);
+  parts.AfterPost = [count = parts.AfterPost](TDataSet& self) {
+    self.First();
+    count(self);
+  };
+  parts.Last();
+  type("rivet");
+  parts.Prior();
+  expect(4);
+}
+
 // Queries in three levels: the user has chosen the last visit, and its last item.
 TEST_F(MasterDetail, AddsUpAllDetailsThoughTheUserHasChosenALaterOne) {
   Run("INSERT INTO items VALUES (115, 11); INSERT INTO items VALUES (125, 12)");
