@@ -80,7 +80,9 @@ class TDataLink {
  protected:
   virtual void ActiveChanged() {}  // also from one open data set to another
   virtual void RecordChanged(TField* /*field; null: all*/) {}
-  virtual void CheckBrowseMode() {}  // a control hands over what the user has typed
+  // A control hands over what the user has typed, but asks for the data set's State() first: after Cancel, a list that
+  // reads the records may call this before the control has heard that there is nothing to edit any more.
+  virtual void CheckBrowseMode() {}
   virtual void UpdateRecord() { CheckBrowseMode(); }
   virtual void RecordRead() { RecordChanged(nullptr); }
   // Details store what is typed there: their AfterPost may need the master.

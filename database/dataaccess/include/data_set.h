@@ -102,7 +102,7 @@ class TDataSet : public TComponent {
   // transaction around Delete brings them back.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof. One that
-  // adds up details begins with their First.
+  // adds up details begins with their First. Open and Refresh don't call it: a label that it fills is empty at first.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
