@@ -813,7 +813,7 @@ TDataSetWalk::TDataSetWalk(TDataSet& dataSet)
       place_(dataSet.GetBookmark()),
       bof_(dataSet.bof_),
       eof_(dataSet.eof_),
-      isLed_(dataSet.place_->IsLed()) {
+      lead_(dataSet.place_->Lead()) {
   dataSet_.CheckBrowseMode();
   dataSet_.DisableControls();
   dataSet_.isWalked_ = true;
@@ -826,7 +826,7 @@ TDataSetWalk::~TDataSetWalk() {
     dataSet_.GotoBookmark(place_);
     dataSet_.bof_ = bof_;  // a program that is told of a record may be in the middle of a loop
     dataSet_.eof_ = eof_;
-    if (isLed_) dataSet_.place_->NoteLead();
+    dataSet_.place_->RestoreLead(lead_);
   } catch (const std::exception&) {
     // The data set stays where the walk ended.
   }

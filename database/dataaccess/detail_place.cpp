@@ -22,7 +22,7 @@ bool TDetailPlace::NoteMaster() {
   if (isRefreshed) {
     beforeRefresh_ = Get();
     top_ = now.Record;
-  } else if (hasStepped || !isLed_ || master_.Record != top_) {
+  } else if (hasStepped || lead_ == 0 || master_.Record != top_) {
     beforeRefresh_.reset();
   }
   // A new record has no bookmark before it is stored, and a copied one gets another by Refresh.
@@ -35,14 +35,11 @@ bool TDetailPlace::NoteMaster() {
 
 void TDetailPlace::NoteMove() {
   const TDataSet* const master = details_.Master();
-  isLed_ = false;
+  lead_ = 0;
   if (master && master->IsInHandler()) NoteLead();
 }
 
-void TDetailPlace::NoteLead() {
-  isLed_ = true;
-  ++leads_;
-}
+void TDetailPlace::NoteLead() { lead_ = ++leads_; }
 
 void TDetailPlace::Follow(const std::function<void()>& show) {
   const std::weak_ptr self = details_.place_;
@@ -57,9 +54,9 @@ void TDetailPlace::Follow(const std::function<void()>& show) {
 void TDetailPlace::ReturnAfter(const std::function<void()>& work) {
   TDataSet* const master = details_.Master();
   if (!master || details_.inHand_) return work();
-  const auto goBack = [this, place = Get(), leadsBefore = leads_,
+  const auto goBack = [this, place = Get(), leadBefore = lead_,
                        self = std::weak_ptr(details_.place_)] {
-    if (!self.expired() && isLed_ && leads_ != leadsBefore) ReturnTo(place);
+    if (!self.expired() && lead_ != 0 && lead_ != leadBefore) ReturnTo(place);
   };
   try {
     master->place_->ReturnAfter(work);
@@ -88,7 +85,7 @@ void TDetailPlace::ReturnTo(const Place& place) {
   if (!details.Fetch(gmCurrent)) return details.UpdateCursorPos();  // the record is gone
   details.bof_ = place.Bof;
   details.eof_ = place.Eof;
-  isLed_ = false;
+  lead_ = 0;
   details.DataEvent(deDataSetChange);
   // A table has told AfterScroll of the first record. A query hasn't, and its controls are disabled while it runs again.
   // An AfterScroll that leads away from this record, too, would be called without end.

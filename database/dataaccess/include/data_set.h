@@ -117,7 +117,8 @@ class TDataSet : public TComponent {
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
   // An unfinished edit is dropped. If there is none, that of a detail is stored before: if it can't be, this data set stays
-  // open. A form that closes calls Post of both first or, without saving, Cancel of the details.
+  // open. If there is one, a detail table stores its own afterwards, when handlers find the master closed, and a query
+  // drops its own when it closes. A form that closes calls Post of both first or, without saving, Cancel of the details.
   void Close();
   // Closes even when a handler refuses, as destructors must. Exceptions of handlers and detail data
   // sets are dropped, and none of them can open the data set meanwhile.
@@ -469,7 +470,8 @@ class TDataSetWalk {
  private:
   TDataSet& dataSet_;
   const TBookmark place_;
-  const bool bof_, eof_, isLed_;
+  const bool bof_, eof_;
+  const uint64_t lead_;  // by which the master has led it there
   bool hasBegun_ = false;
 };
 

@@ -34,9 +34,11 @@ class TDetailPlace {
   // Runs `work`, such as a handler of the details, which may lead the master away and back.
   void ReturnAfter(const std::function<void()>& work);
 
-  void NoteMove();                       // the details have moved
-  void NoteLead();                       // the master has led them where they are
-  bool IsLed() const { return isLed_; }  // and they haven't moved by themselves since
+  void NoteMove();  // the details have moved
+  void NoteLead();  // the master has led them where they are
+  // The number of that lead; 0 once they have moved by themselves. A walk that returns to its beginning restores it.
+  uint64_t Lead() const { return lead_; }
+  void RestoreLead(uint64_t lead) { lead_ = lead; }
 
  private:
   struct MasterPlace {
@@ -56,8 +58,7 @@ class TDetailPlace {
   MasterPlace master_;                  // as it was noted last
   std::optional<Place> beforeRefresh_;  // of the master; until it has gone on from `top_`
   TBookmark top_;                       // to which Refresh has led it
-  uint64_t leads_ = 0;                  // counts the calls of NoteLead
-  bool isLed_ = true;
+  uint64_t leads_ = 1, lead_ = 1;       // how many there were, and Lead()
 };
 
 }  // namespace krv

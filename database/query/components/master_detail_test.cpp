@@ -958,6 +958,33 @@ TEST_F(MasterDetail, KeepsANewDetailWhoseHandlersStoreItsMaster) {
   }
 }
 
+// Lines that are typed one below the other, beside a list of the visits and a label that adds up the items of each.
+TEST_F(MasterDetail, KeepsANewDetailThoughItsMasterIsWalkedThrough) {
+  TKRVQuery query;
+  OpenLiveVisits(query);
+  visitSource.SetDataSet(&query);
+  List list;
+  list.SetDataSource(&visitSource);
+  query.AfterScroll = [&](TDataSet&) { Ids(items); };
+  items.AfterPost = [&](TDataSet&) {
+    query.Edit();
+    query.FieldByName("reason").SetAsString("check " + items.FieldByName("id").AsString());
+    query.Post();
+    patients->Refresh();
+    items.Append();
+  };
+  patients->Locate("id", {2});
+  items.Append();
+  for (const int id : {211, 212}) {
+    ASSERT_EQ(items.State(), dsInsert);
+    items.FieldByName("id").SetAsInteger(id);
+    items.FieldByName("visit").SetAsInteger(21);
+    items.Post();
+  }
+  items.Cancel();
+  EXPECT_EQ(Ids(items), "210 211 212 ");
+}
+
 // The visit of an unknown patient belongs to nobody whom a search didn't find.
 TEST_F(MasterDetail, HasNoDetailsWithoutAMaster) {
   Run("INSERT INTO visits VALUES (91, NULL, 'check'); INSERT INTO items VALUES (910, NULL);"
