@@ -241,7 +241,12 @@ void TDataSet::DisableControls() {
 void TDataSet::EnableControls() {
   if (disabled_ == 0 || --disabled_ > 0) return;
   wrongText_ = nullptr;
-  DataEvent(deDataSetChange);
+  try {
+    DataEvent(deDataSetChange);
+  } catch (...) {
+    // A scope guard calls this while the exception that matters is on its way: another one would end the program.
+    if (std::uncaught_exceptions() == 0) throw;
+  }
 }
 
 TDataSet* TDataSet::Master() const {

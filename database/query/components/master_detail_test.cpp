@@ -369,6 +369,22 @@ TEST_F(MasterDetail, AddsToANewMasterWhoseControlsAreDisabled) {
   EXPECT_EQ(Ids(list), "411 412 ");
 }
 
+// Otherwise the program would end.
+TEST_F(MasterDetail, AScopeGuardEnablesControlsWhileARefusalIsOnItsWay) {
+  const auto copy = [&] {
+    struct Quiet {
+      TDataSet& set;
+      explicit Quiet(TDataSet& dataSet) : set(dataSet) { set.DisableControls(); }
+      ~Quiet() { set.EnableControls(); }
+    } quiet(*patients);
+    patients->AppendRecord({4, "Dora"});
+    BeginVisit(41);
+    visits.Post();
+  };
+  EXPECT_THROW(copy(), EDatabaseError) << "the visit has no reason";
+  visits.Cancel();
+}
+
 // Another desk has stored the master, which is read anew when its note is drawn.
 TEST_F(MasterDetail, KeepsWhatIsTypedWhileTheMasterIsDrawn) {
   Run("CREATE TABLE doctors (id INTEGER PRIMARY KEY, note MEMO); INSERT INTO doctors VALUES (1, "
