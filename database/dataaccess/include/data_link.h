@@ -11,9 +11,11 @@
 //
 //   void RecordChanged(TField*) override {
 //     if (isReading_ || !Active() || DataSet()->State() != dsBrowse) return;
-//     isReading_ = true;
+//     const struct Reading {
+//       bool& is;
+//       ~Reading() { is = false; }  // also after an exception
+//     } reading{isReading_ = true};
 //     for (TDataSetWalk walk(*DataSet()); walk.Next();) Add(DataSet()->FieldByName("Name").AsString());
-//     isReading_ = false;
 //   }
 #pragma once
 

@@ -141,7 +141,8 @@ class TDataSet : public TComponent {
   // again, the rows that it has copied are recognised by their values, even if some have changed.
   void GotoBookmark(const TBookmark& bookmark);
   // Reads all records anew, also for filters that depend on the time or the program's state: a search box whose text
-  // OnFilterRecord looks at calls this for each key. An unfinished edit is stored first, so a timer asks State() before.
+  // OnFilterRecord looks at calls this for each key. An unfinished edit is stored first, also that of a detail, and a new
+  // record in which nothing was typed is dropped: a timer asks the State() of all before.
   // When the current record is gone, or hidden by now, a neighbour takes its place, and GetBookmark gives another one
   // than before. The list of a query that can't be edited begins at the top again; a bookmark leads back.
   void Refresh();
@@ -154,6 +155,7 @@ class TDataSet : public TComponent {
   // Refused, until Refresh, for a record that another user has changed, or a statement of this program, as in AfterPost.
   // If a handler of Edit or Delete leads to another record, as Refresh does when this one is gone, that ends with
   // EDatabaseError, unless the handler has found the other one by Locate or the like: then that is changed.
+  // Details end their edits first, as for a move: a new one in which nothing was typed is dropped.
   void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
   // filter hides the stored record, the data set stands at a neighbour.
