@@ -78,6 +78,15 @@ class TSearch {
     return false;
   }
 
+  // Wakes the threads of this process that FindCircle has met, if they sleep between two tries.
+  void WakeOthers() const {
+    for (const auto& holder : seen_)
+      for (const int thread : {std::get<2>(holder), std::get<3>(holder)})
+        if (const auto wait = state_.waits.find(thread);
+            thread != thread_ && wait != state_.waits.end())
+          wait->second.nap->Wake();
+  }
+
  private:
   struct Path {
     bool isSeenByAll;       // other processes would find this cycle, too
@@ -130,7 +139,11 @@ bool IsInCircle(const TState& state, int thread, TWait& wait) {
     return TSearch(state, thread, *since, *since).FindCircle();
   const auto now = Clock::now();
   wait.inCircleSince.reset();
-  if (TSearch(state, thread, now).FindCircle()) wait.inCircleSince = now;
+  TSearch search(state, thread, now);
+  if (search.FindCircle()) {
+    wait.inCircleSince = now;
+    search.WakeOthers();
+  }
   return false;
 }
 
@@ -170,6 +183,9 @@ TWait& BeginOrRenew(TState& state, int thread, const TKRVWaitOrder& order,
         found->second.hasLocksInFiles |= file->TellOfWait(thread, order);
   }
   TWait& wait = found->second;
+  // Others may suspect a circle, and sleep until this thread has tried again.
+  for (const auto& [other, suspicious] : state.waits)
+    if (other != thread && suspicious.inCircleSince > wait.renewed) suspicious.nap->Wake();
   wait.renewed = now;
   wait.holders = std::move(holders);
   return wait;

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <semaphore>
 #include <thread>
 
+#include "nap.h"
 #include "thread_number.h"
 
 namespace krv {
@@ -83,6 +86,34 @@ TEST(ThreadWaits, ACircleThatFollowsAnotherIsFoundToo) {
     second.Await(last);
   }
   EXPECT_LT(looks, 5);
+}
+
+// The one that closes the circle has to give up. But first, the other one, which sleeps, has to try again.
+TEST(ThreadWaits, ACircleIsFoundWithoutWaitingForThreadsThatSleep) {
+  constexpr std::chrono::seconds kLong{5};
+  std::atomic<int> first = 0;
+  std::atomic<bool> isAsleep = false, isFound = false;
+  const auto wait = [&](int32_t place, int holder) {
+    while (!isFound && TKRVThreadWaits::Await({.kind = TKRVWaitOrder::Kind::Change, .who = place},
+                                              {TKRVHolder::Thread(holder)}) == Answer::GoOn) {
+      isAsleep = true;
+      TKRVNap::OfThisThread().Sleep(kLong);
+    }
+    TKRVThreadWaits::End();
+  };
+  const auto start = std::chrono::steady_clock::now();
+  TKRVNap* nap = nullptr;
+  std::jthread other([&, last = ThisThread()] {
+    nap = &TKRVNap::OfThisThread();
+    first = ThisThread();
+    wait(1, last);
+  });
+  while (!isAsleep) std::this_thread::yield();
+  wait(2, first);
+  isFound = true;
+  nap->Wake();
+  other.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, kLong);
 }
 
 }  // namespace
