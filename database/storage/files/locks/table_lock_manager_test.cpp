@@ -264,29 +264,46 @@ TEST_F(TableLocks, WhoLetsGoWakesTheNextThread) {
     }
 }
 
-// Else a program that begins one transaction after the other would always be quicker.
-TEST_F(TableLocks, AfterALongTransactionAnotherProcessGoesFirst) {
+// Else a thread that begins one transaction after the other would always be quicker.
+TEST_F(TableLocks, AfterALongTransactionOthersGoFirst) {
+  const auto begins = [&] {
+    return a.locks.LockTable(1, Type::Transaction, a.table) == TKRVLockAnswer::Locked;
+  };
+  for (Process* const process : {&b, &a}) {
+    ASSERT_TRUE(begins());
+    std::atomic<bool> isWaiting = false;
+    std::jthread other([&, &process = *process] {
+      EXPECT_TRUE(RetryWithSleep(kLongestWait, [&] {
+        if (process.locks.LockTable(2, Type::Transaction, process.table) == TKRVLockAnswer::Locked)
+          return true;
+        process.locks.Await(2, Type::Transaction, process.table);
+        isWaiting = true;
+        return false;
+      }));
+      process.locks.EndWait(2);
+    });
+    while (!isWaiting) std::this_thread::yield();
+    std::this_thread::sleep_for(milliseconds(5));
+    a.locks.ReleaseTransactionLocks(1);
+    EXPECT_FALSE(begins());
+    a.locks.ReleaseTransactionLocks(1);
+    other.join();
+    process->locks.ReleaseTransactionLocks(2);
+    EXPECT_TRUE(begins());
+  }
+}
+
+// Else each of several threads would give way to the next one, and the table would stay unused.
+TEST_F(TableLocks, AfterALongTransactionThoseWhoWaitLaterDontGoFirst) {
   const auto begins = [&] {
     return a.locks.LockTable(1, Type::Transaction, a.table) == TKRVLockAnswer::Locked;
   };
   ASSERT_TRUE(begins());
-  std::atomic<bool> isWaiting = false;
-  std::jthread other([&] {
-    EXPECT_TRUE(RetryWithSleep(kLongestWait, [&] {
-      if (b.locks.LockTable(2, Type::Transaction, b.table) == TKRVLockAnswer::Locked) return true;
-      b.locks.Await(2, Type::Transaction, b.table);
-      isWaiting = true;
-      return false;
-    }));
-    b.locks.EndWait(2);
-  });
-  while (!isWaiting) std::this_thread::yield();
   std::this_thread::sleep_for(milliseconds(5));
   a.locks.ReleaseTransactionLocks(1);
-  EXPECT_FALSE(begins());
-  other.join();
-  b.locks.ReleaseTransactionLocks(2);
+  a.locks.Await(2, Type::Transaction, a.table);
   EXPECT_TRUE(begins());
+  a.locks.EndWait(2);
 }
 
 // A short statement of the only process shows its locks when others may come.

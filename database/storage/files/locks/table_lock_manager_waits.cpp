@@ -47,7 +47,10 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
     givesWayUntil = {};
     return false;
   }
-  return !MayKeepOthersWaiting(session) && IsAwaited(table.file, session);
+  // Sessions of this process go first only if they waited already when the transaction of this thread ended. If threads
+  // gave way to each other, the table would stay unused.
+  return !MayKeepOthersWaiting(session) &&
+         IsAwaited(table.file, session, {}, givesWayUntil - kLongestGivingWay);
 }
 
 // Called when a session has released its last lock for changes, with how long it had one. Short changes leave others
@@ -80,15 +83,18 @@ void TKRVDatabaseTableLockManager::WakeNext(const Table& table, Type ended) {
     if (Excludes(type, static_cast<size_t>(ended))) line_.Wake({*PurposeOf(type), &table});
 }
 
-// Whether other sessions wait for a lock on the table: for any, or for one of this type.
+// Whether other sessions wait for a lock on the table: for any, or for one of this type. Those of this process count
+// only if their wait began before `begunBefore`.
 bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int32_t session,
-                                             std::optional<Type> type) const {
+                                             std::optional<Type> type,
+                                             Clock::time_point begunBefore) const {
   const auto isMeant = [&](const TKRVTableWait& wait) {
     return wait.locksPage == file.StartPage() && wait.type == type.value_or(wait.type);
   };
   return std::ranges::any_of(TKRVTableWaits(file.Pages()).FindAllElsewhere(), isMeant) ||
          std::ranges::any_of(waiting_, [&](const auto& waiting) {
-           return waiting.first != session && waiting.second.wait && isMeant(*waiting.second.wait);
+           return waiting.first != session && waiting.second.since < begunBefore &&
+                  waiting.second.wait && isMeant(*waiting.second.wait);
          });
 }
 

@@ -148,7 +148,8 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   void AskNewcomers(int32_t session, const TKRVTableLocksFile& file,
                     const std::vector<Holder>& holders);
   bool IsAwaited(const TKRVTableLocksFile& file, int32_t session,
-                 std::optional<TKRVTableLockType> type = {}) const;
+                 std::optional<TKRVTableLockType> type = {},
+                 Clock::time_point begunBefore = Clock::time_point::max()) const;
   bool HasLocks(int32_t session) const;
   bool MayKeepOthersWaiting(int32_t session) const;
   void NoteThread(int32_t session, Held& held, TKRVTableLockType type, bool isNew);
