@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "code_page.h"
+#include "expr_aggregate.h"
 #include "expr_conditions.h"
 #include "integer_field.h"
 #include "krv_exception.h"
@@ -278,12 +279,15 @@ void RefuseLostHours(const std::vector<TKRVExprNode::Ptr>& operands) {
   const auto isLost = [](const auto& operand) { return HasLostHours(*operand); };
   if (std::ranges::any_of(operands, isLost) && std::ranges::any_of(operands, countsDays))
     throw EKRVException(errors::ConversionFailedForValue,
-                        "Whole numbers divide as such: 1 / 24 is 0, and an hour 1 / 24.0");
+                        "Whole numbers divide as such: 1 / 24 is 0, and an hour 1.0 / 24");
 }
 
 const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {
   TKRVExprNode* first = &node;
   while (!first->Children.empty()) {
+    const TKRVExprNodeAggregated* const group = first->AsAggregate();
+    if (group && group->Operator == TKRVExprOperator::Count && !group->IgnoresRepeats())
+      return nullptr;  // COUNT("id") counts the rows, as COUNT([id]) does
     first = first->Children[0].get();
     if (dynamic_cast<TKRVExprNodeCondition*>(first)) return nullptr;
   }

@@ -648,6 +648,7 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"DELETE FROM o WHERE \"id\" NOT IN (SELECT id FROM o WHERE id = 1)", "error 30066"},
       {"DELETE FROM o WHERE id NOT IN (SELECT \"id\" FROM o WHERE id = 1)", "error 30066"},
       {"DELETE FROM o WHERE id NOT IN (SELECT MIN(\"id\") FROM o GROUP BY status)", "error 30066"},
+      {"SELECT id FROM o WHERE id = (SELECT COUNT(\"id\") FROM o)", "2"},
       {"DELETE FROM o WHERE NOT EXISTS (SELECT \"id\" FROM o b WHERE b.id = o.id)", "0 rows"},
       {"SELECT id FROM o WHERE status IN (SELECT name FROM other UNION SELECT \"code\" FROM o)",
        "2"},
