@@ -89,7 +89,10 @@ void TDataSet::Close() {
   CheckCanClose();
   Notify(BeforeClose);
   // While this record is edited, handlers of the details would write their total into what is dropped below.
-  if (state_ == dsBrowse && !isReopening_ && !isEnding_) DataEvent(deClosing);
+  if (state_ == dsBrowse && !isReopening_ && !isEnding_) {
+    DataEvent(deClosing);
+    if (state_ == dsEdit) CheckBrowseMode();  // stores what these handlers have changed
+  }
   if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   CloseRecords();

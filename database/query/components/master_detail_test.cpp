@@ -423,15 +423,20 @@ TEST_F(MasterDetail, ShowsTheRecordAgainBehindAKey) {
 }
 
 TEST_F(MasterDetail, StoresWhatWasTypedIntoALiveQuery) {
-  const std::function<void()> ways[] = {[&] {  // as a form that is left
-                                          visits.Close();
-                                          items.Close();
-                                          visits.Open();
-                                          items.Open();
-                                        },
-                                        [&] { visitSource.SetDataSet(&today); },
-                                        [&] { items.SetDataSource(source.get()); }};
-  items.AfterPost = [&](TDataSet&) { EXPECT_TRUE(visits.Active()); };  // as it keeps a sum there
+  const std::function<void()> ways[] = {
+      [&] {  // as a form that is left
+        items.AfterPost = [&](TDataSet&) {
+          visits.Edit();
+          visits.FieldByName("reason").SetAsString("teeth");
+        };
+        visits.Close();
+        items.Close();
+        items.AfterPost = {};
+        visits.Open();
+        EXPECT_EQ(visits.FieldByName("reason").AsString(), "teeth");
+        items.Open();
+      },
+      [&] { visitSource.SetDataSet(&today); }, [&] { items.SetDataSource(source.get()); }};
   int id = 110;
   for (const auto& change : ways) {
     ASSERT_TRUE(items.GetCanModify());
