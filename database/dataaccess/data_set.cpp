@@ -601,7 +601,7 @@ void TDataSet::Cancel() {
   Notify(AfterCancel);
 }
 
-// What the edit has changed. Unchanged large objects aren't read.
+// The values of the record that is being edited, but for unchanged large objects, which would have to be read.
 std::vector<TDataSet::TypedValue> TDataSet::TypedValues() const {
   std::vector<TypedValue> typed;
   if (state_ != dsEdit || !Modified()) return typed;

@@ -117,7 +117,7 @@ class TTokenizer {
         next_ += 2;
         while (next_ != end_ && !(*next_ == '*' && Peek(1) == '/')) Step();
         if (next_ == end_) {
-          // It hides the rest of a statement, as its WHERE, or others. A last remark hides nothing.
+          // An open comment hides the rest of a statement, as its WHERE, or others. A last remark hides nothing.
           if (lexer_.tokens_.empty() && std::find(start, end_, ';') == end_) return;
           throw EKRVException::CreateFmt(errors::StringUnterminated,
                                          "Unterminated comment at line %d, column %d", opening.line,

@@ -430,7 +430,7 @@ class TDataSet : public TComponent {
   RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
   bool bof_ = true, eof_ = true, hasRecord_ = false;
-  // What was changed in the record that is being edited. By AfterPost: only what it has, such as a number.
+  // The changes in the record that is being edited. ByAfterPost: only those of that handler, such as a number.
   enum class Change : uint8_t { None, ByAfterPost, Typed };
   Change change_ = Change::None;
   TRecordBuffer active_, spare_;  // the current record, and room for the next one

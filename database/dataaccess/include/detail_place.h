@@ -1,6 +1,6 @@
 // Where details stand beside their master, such as the items of an invoice.
 //
-// They begin with the first one when the master comes to another record, and when the program opens it or leads it to
+// Details begin with the first one when the master comes to another record, and when the program opens it or leads it to
 // its first or last one: a report that goes through the masters meets all details of each without calling First. They
 // stay where the user is while the master is edited, posted, refreshed or found again.
 //

@@ -94,7 +94,7 @@ TEST(RecursiveLock, IsKeptBetweenTheStepsOfShortWorkOnly) {
   EXPECT_TRUE(isFree());
 }
 
-// Both are tried often, as a thread may be stopped for longer than a Kept lasts.
+// Sharing and waiting are tried often, as a thread may be stopped for longer than a Kept lasts.
 TEST(RecursiveLock, AnOperationSharesAKeptUnlessAnotherThreadWaits) {
   using std::chrono::steady_clock;
   constexpr std::chrono::milliseconds kLongest{1};

@@ -16,7 +16,7 @@ class TKRVSQLCommand {
 
   virtual void Execute(TKRVSQLTables& tables) = 0;
 
-  // What it keeps the database locked for (TKRVSQLTables::KeepDatabase), if it does.
+  // The purpose for which the statement keeps the database locked (TKRVSQLTables::KeepDatabase), if it does.
   virtual std::optional<RecursiveLock::Purpose> KeepsDatabaseFor() const { return {}; }
 
   // The rows of the last execution, or null. They are destroyed with the statement.

@@ -157,7 +157,8 @@ class TKRVQuery : public TKRVDataSet {
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
-  // Who has led the master away from the record whose rows these are, until the edit ends that keeps them.
+  // Whether the rows are of another record than the master's, until the edit ends that keeps them, and who has led the
+  // master away.
   enum class Lag : uint8_t { None, ByOthers, ByOwnHandler };
   Lag lag_ = Lag::None;
   MasterLink masterLink_{*this};
