@@ -62,7 +62,7 @@ constexpr TOtherWord kOtherFunctions[] = {
     {"TO_CHAR", kDateAsText},
     {"TO_DATE", "TODATE(text, 'YYYY-MM-DD'), with HH24:NN:SS for a time"},
     {"DATE", "CAST(date AS DATE)"},
-    {"DATEADD", "date + days, where an hour is 1 / 24.0"},
+    {"DATEADD", "date + days, where an hour is 1.0 / 24"},
     {"DATEDIFF", "CAST(until AS DATE) - CAST(since AS DATE) for days"},
     {"GETDATE", "NOW"},
     {"NOW", "NOW"},
@@ -94,7 +94,7 @@ constexpr TOtherWord kClauses[] = {
     {"WITH", "FROM (SELECT ...) name"},
     {"COLUMN", "ADD (column type) or MODIFY (column type)"},
     {"INTERVAL",
-     "a number of days, where an hour is 1 / 24.0, but 3600000 beside a TIME less a TIME, and "
+     "a number of days, where an hour is 1.0 / 24, but 3600000 beside a TIME less a TIME, and "
      "'10:00' to compare such a span"},
     {"ILIKE", "UPPER(a) LIKE UPPER(b)"},
     {"!", "a <> b"},

@@ -39,7 +39,7 @@ enum TDataEvent {
   deUpdateState,      // opened, closed, begun or ended an edit
   deCheckBrowseMode,  // the data set is about to leave the record
   deUpdateRecord,     // controls are about to be disabled, or the record to be stored
-  deClosing,          // the data set is about to close, and drops its own edit
+  deClosing,          // the data set is about to close, and isn't being edited itself
   deRecordRead,       // the current record was read anew while it was shown; details don't follow
 };
 
