@@ -292,7 +292,9 @@ const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {
     if (dynamic_cast<TKRVExprNodeCondition*>(first)) return nullptr;
   }
   const TKRVExprNodeConst* const text = first->AsConst();
-  const bool isText = text && text->HasDoubleQuotes && !text->Value.IsNull();
+  // Beside a number, "2024" has become one.
+  const bool isText =
+      text && text->HasDoubleQuotes && text->Value.IsString() && !text->Value.IsNull();
   return isText && !ReadsColumn(node) ? text : nullptr;
 }
 

@@ -668,6 +668,9 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"UPDATE o SET \"status\" = \"status\" WHERE id = 2", "1 rows"},
       {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
       {"DELETE FROM o WHERE \"moment\" <> \"entered\"", "error 30066"},
+      // A column whose heading is a year.
+      {"SELECT id, code AS [2024] FROM o WHERE code / 10000 > \"2024\" AND id > \"1\"",
+       "2|20250201"},
       {"SELECT status, SUM(id) AS \"Sold\" FROM o GROUP BY status HAVING \"Sold\" > 9",
        "error 30066"},
       {"SELECT status AS \"All\" FROM o WHERE \"all\" = \"all\" OR status IN (\"all\", \"\")",
