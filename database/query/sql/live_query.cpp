@@ -1,7 +1,6 @@
 #include "live_query.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "table_rows.h"
 
@@ -88,13 +87,13 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
 
   for (const TKRVSortSpecification& specification : order) {
     const std::string& name = specification.FieldName;
-    size_t number = 0;
-    const auto parsed = std::from_chars(name.data(), name.data() + name.size(), number);
     const std::string& table = specification.TableName;
     const bool isColumn = rows.FindColumn(table, name, column);
     int field = table.empty() || !isColumn ? cursor.FieldDefs.IndexOfName(name) : -1;
-    if (parsed.ec == std::errc() && parsed.ptr == name.data() + name.size()) {
-      field = number <= cursor.FieldDefs.GetCount() ? static_cast<int>(number) - 1 : -1;
+    if (const std::optional<int64_t> number = specification.GetNumber()) {
+      field = std::cmp_less_equal(*number, cursor.FieldDefs.GetCount())
+                  ? static_cast<int>(*number) - 1
+                  : -1;
     } else if (field < 0 && isColumn) {
       const auto shown = std::ranges::find(cursor.FieldDefs, static_cast<int32_t>(column.FieldNo),
                                            &TKRVFieldDef::TableFieldNo);

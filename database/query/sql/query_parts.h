@@ -33,6 +33,7 @@ struct TKRVFieldReference {
 struct TKRVSortSpecification {
   std::string TableName;  // may be empty
   std::string FieldName;  // a column's name or its number, counted from 1
+  bool IsNumber = false;  // and no name, as [2024]
   bool Descending = false;
 
   // The column's number; nothing when the column is named.

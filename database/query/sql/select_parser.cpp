@@ -407,6 +407,7 @@ std::vector<TKRVSortSpecification> TKRVSelectParser::ParseOrderBy() {
   std::string_view message = "Field name expected, but '%s' found at line %d, column %d";
   do {
     TKRVSortSpecification specification;
+    specification.IsNumber = Is(tktInt);
     specification.FieldName = takeName(code, message);
     code = errors::OrderByNextField;
     message = kUnexpectedToken;

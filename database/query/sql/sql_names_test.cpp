@@ -44,6 +44,13 @@ TEST_P(SqlNames, OfTheResultGoFirst) {
       {"SELECT id AS n FROM p WHERE id = 1 UNION CORRESPONDING BY (n) SELECT x AS n, x_1 FROM q",
        "1; 7"},
       {"SELECT total AS n FROM p WHERE n > 60 ORDER BY n", "70; 90"},
+      // A name may be a number.
+      {"SELECT id AS [2], total FROM p ORDER BY [2] DESC", "3|70; 2|90; 1|50"},
+      {"SELECT id AS [2], total FROM p ORDER BY 2 DESC", "2|90; 3|70; 1|50"},
+      {"SELECT id, total FROM p UNION SELECT x AS [2], x FROM q ORDER BY [2] DESC",
+       "7|7; 3|70; 2|90; 1|50"},
+      {"SELECT id, total FROM p UNION SELECT x AS [2], x FROM q ORDER BY 2 DESC",
+       "2|90; 3|70; 1|50; 7|7"},
       // A name that was made for a column isn't in the way of one that has it.
       {"SELECT x_1 FROM r, q", "8"},
       {"SELECT q.x, x FROM r, q", "7|9"},
