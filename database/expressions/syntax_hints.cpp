@@ -26,7 +26,7 @@ struct TOtherWord {
 // for NULL (as which '' counts), negative numbers, MONEY and dates with a time.
 constexpr std::string_view kFirstWithValue =
     "CASE WHEN a IS NULL THEN b ELSE a END, but a = b for COALESCE(a, '') = b, and NOT (a = b) for "
-    "COALESCE(a, '') <> b";
+    "COALESCE(a, '') <> b; where both may be missing, a || '.' = b || '.'";
 constexpr std::string_view kChoice = "CASE WHEN ... THEN ... ELSE ... END";
 constexpr std::string_view kPartOfDate =
     "CAST(TOSTRING(date, 'MM') AS INTEGER), with YYYY, DD, HH24 or NN for year, day, hour or "

@@ -386,7 +386,10 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
       if (value.IsEmpty()) FailAtValue(errors::FieldExpectedNotExpression, kMessage);
       Token = start;
       Fail(errors::FieldExpectedNotExpression,
-           std::string(kMessage) + ". Select the expression AS a name, and group by that name");
+           std::string(kMessage) +
+               (start.HasDoubleQuotes
+                    ? ". Double quotes make a text: write [name] for a column"
+                    : ". Select the expression AS a name, and group by that name"));
     }
     fields.push_back({field->TableName, field->FieldName});
   } while (Accept(tktComma));
