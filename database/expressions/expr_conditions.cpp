@@ -74,15 +74,19 @@ bool IsColumn(const TKRVExprNodeConst& text, const TKRVScope& scope) {
 
 // Throws for a condition like "status" <> 'open', which compares two texts and so holds for every row. Who writes texts
 // in double quotes means them, as in a search that a form has put together: "name" IS NULL OR city = "name", or
-// "name" = "city" AND city = 'Oslo' for a column that was chosen.
+// "name" = "city" AND city = 'Oslo' for a column that was chosen. Nobody does in "seen" >= "2025-07-01", and a DELETE
+// or UPDATE with "status" <> "open" would change every row.
 void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
+  using enum TKRVExprOperator;
+  const bool isSearch = !IsBetween(Greater, condition.Operator, LessOrEqual) &&
+                        std::ranges::none_of(scope, &TKRVRowSource::AreChanged);
   const auto isMeant = [&](const TKRVExprNode::Ptr& operand) {
     const TKRVExprNodeConst* const text = operand->AsConst();
-    return text && text->HasDoubleQuotes && !text->Value.IsNull() &&
-           (condition.Operator == TKRVExprOperator::Equal || !IsColumn(*text, scope));
+    return isSearch && text && text->HasDoubleQuotes && !text->Value.IsNull() &&
+           (condition.Operator == Equal || !IsColumn(*text, scope));
   };
   const TKRVExprNodeConst* const text = FindQuotedText(condition);
-  if (text && IsColumn(*text, scope) && condition.Operator != TKRVExprOperator::IsNull &&
+  if (text && IsColumn(*text, scope) && condition.Operator != IsNull &&
       std::ranges::none_of(condition.Children | std::views::drop(1), isMeant))
     throw TextForColumn(*text);
 }
@@ -127,8 +131,8 @@ void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
   if (ComparesValues()) {
     using enum TKRVExprOperator;
     const bool isSearch = Operator == Equal || Operator == In || Operator == NotIn;
-    // In total = "paid", the word is one that somebody looks for in all columns.
-    if (!isSearch) RefuseWordBesideNumber(*this, scope);
+    // In total = "paid", the word is one that somebody looks for in all columns, but not in those around a subquery.
+    if (!isSearch || GetOuterDepth() > 0) RefuseWordBesideNumber(*this, scope);
     if (isSearch || Operator == NotEqual) TakeMinusOneAsTrue(*this);
     const auto date = std::ranges::find_if(Children, [](const Ptr& child) {
       const BaseType type = TypeOf(*child);

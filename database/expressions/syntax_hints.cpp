@@ -209,9 +209,10 @@ bool HasLostHours(TKRVExprNode& value) {
                                            [](const auto& child) { return HasLostHours(*child); });
 }
 
-bool ReadsColumn(TKRVExprNode& node) {
-  return node.AsField() ||
-         std::ranges::any_of(node.Children, [](const auto& child) { return ReadsColumn(*child); });
+bool ReadsOwnColumn(TKRVExprNode& node) {
+  return (node.AsField() && node.GetOuterDepth() == 0) ||
+         std::ranges::any_of(node.Children,
+                             [](const auto& child) { return ReadsOwnColumn(*child); });
 }
 
 }  // namespace
@@ -295,13 +296,14 @@ const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {
   // Beside a number, "2024" has become one.
   const bool isText =
       text && text->HasDoubleQuotes && text->Value.IsString() && !text->Value.IsNull();
-  return isText && !ReadsColumn(node) ? text : nullptr;
+  return isText && !ReadsOwnColumn(node) ? text : nullptr;
 }
 
 EKRVException TextForColumn(const TKRVExprNodeConst& text) {
-  return EKRVException::CreateFmt(errors::ConditionExpected,
-                                  "Double quotes make a text: write [%s] for the column",
-                                  text.Value.GetAsString());
+  const std::string name = text.Value.GetAsString();
+  return EKRVException::CreateFmt(
+      errors::ConditionExpected,
+      "Double quotes make a text: write [%s] for the column, or '%s' for the text", name, name);
 }
 
 std::string GetTypeHint(const TKRVLexer& lexer, bool isCast) {

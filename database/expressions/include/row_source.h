@@ -96,6 +96,8 @@ class TKRVRowSource {
  public:
   virtual ~TKRVRowSource() = default;
 
+  bool AreChanged = false;  // by the DELETE or UPDATE that searches them
+
   // The first column with that name, in any case, in that table; an empty table name matches any.
   // False when there is none. A table with an alias matches its own name only with `byHiddenName`,
   // which the caller tries last.

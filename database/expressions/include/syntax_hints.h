@@ -31,8 +31,9 @@ void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside, bool isCompar
 // that it is 0.
 void RefuseLostHours(const std::vector<TKRVExprNode::Ptr>& operands);
 
-// The text in double quotes with which a value or condition begins that reads no column, as MAX("id") or "id" <> 1: it
-// may be meant as a column. Null without one, in COUNT("id"), and where a condition below begins with it.
+// The text in double quotes with which a value or condition begins that reads no column of its own rows, as MAX("id")
+// or "id" <> 1: it may be meant as a column. Null without one, in COUNT("id"), and where a condition below begins with
+// it.
 const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node);
 EKRVException TextForColumn(const TKRVExprNodeConst& text);
 

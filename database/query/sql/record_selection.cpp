@@ -77,7 +77,9 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
     : table_(table) {
   TKRVLocalCursor& cursor = table.Cursor;
   if (!condition.IsEmpty()) {
-    condition.BindToScan(std::make_unique<TKRVTableRows>(cursor, pseudonym));
+    auto rows = std::make_unique<TKRVTableRows>(cursor, pseudonym);
+    rows->AreChanged = true;
+    condition.BindToScan(std::move(rows));
     cursor.SetSQLFilterExpression(&condition);
   }
   // With `onFound`, records are read one by one, since each must be the current one when it is

@@ -668,6 +668,18 @@ TEST_F(SqlValues, ConditionsThatMeanSomethingElseAreRefused) {
       {"UPDATE o SET \"status\" = \"status\" WHERE id = 2", "1 rows"},
       {"SELECT id FROM o WHERE 'status' <> 'open'", "1; 2"},
       {"DELETE FROM o WHERE \"moment\" <> \"entered\"", "error 30066"},
+      {"DELETE FROM o WHERE \"status\" <> \"open\"", "error 30066"},
+      {"UPDATE o SET id = 3 WHERE \"entered\" >= \"2025-02-01\"", "error 30066"},
+      {"SELECT id FROM o WHERE \"entered\" >= \"2025-02-01\"", "error 30066"},
+      {"DELETE FROM o WHERE id IN (SELECT id FROM o WHERE \"status\" <> \"open\")", "error 30066"},
+      {"DELETE FROM o WHERE NOT EXISTS (SELECT * FROM other WHERE \"name\" = o.status)",
+       "error 30066"},
+      {"SELECT id FROM o WHERE NOT EXISTS (SELECT * FROM o b WHERE o.id = \"code\")",
+       "error 30066"},
+      {"SELECT id FROM o WHERE EXISTS (SELECT * FROM other WHERE name = \"x\" OR o.status = "
+       "\"name\")",
+       ""},
+      {"DELETE FROM o WHERE status = \"code\" OR \"code\" = \"\" OR \"code\" = status", "0 rows"},
       // A column whose heading is a year.
       {"SELECT id, code AS [2024] FROM o WHERE code / 10000 > \"2024\" AND id > \"1\"",
        "2|20250201"},

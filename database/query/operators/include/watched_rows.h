@@ -12,7 +12,7 @@ namespace krv {
 
 // The rows of an enclosing query, which remember the columns that are bound to them.
 struct TWatchedRows final : TKRVRowSource {
-  explicit TWatchedRows(TKRVRowSource& rows) : Rows(rows) {}
+  explicit TWatchedRows(TKRVRowSource& rows) : Rows(rows) { AreChanged = rows.AreChanged; }
 
   bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
                   TKRVColumn& column) override;
