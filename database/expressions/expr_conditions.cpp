@@ -78,11 +78,11 @@ bool IsColumn(const TKRVExprNodeConst& text, const TKRVScope& scope) {
 // or UPDATE with "status" <> "open" would change every row.
 void RefuseTextForColumn(TKRVExprNode& condition, const TKRVScope& scope) {
   using enum TKRVExprOperator;
-  const bool isSearch = !IsBetween(Greater, condition.Operator, LessOrEqual) &&
-                        std::ranges::none_of(scope, &TKRVRowSource::AreChanged);
+  const bool mayBeTyped = !IsBetween(Greater, condition.Operator, LessOrEqual) &&
+                          std::ranges::none_of(scope, &TKRVRowSource::AreChanged);
   const auto isMeant = [&](const TKRVExprNode::Ptr& operand) {
     const TKRVExprNodeConst* const text = operand->AsConst();
-    return isSearch && text && text->HasDoubleQuotes && !text->Value.IsNull() &&
+    return mayBeTyped && text && text->HasDoubleQuotes && !text->Value.IsNull() &&
            (condition.Operator == Equal || !IsColumn(*text, scope));
   };
   const TKRVExprNodeConst* const text = FindQuotedText(condition);

@@ -293,7 +293,7 @@ const TKRVExprNodeConst* FindQuotedText(TKRVExprNode& node) {
     if (dynamic_cast<TKRVExprNodeCondition*>(first)) return nullptr;
   }
   const TKRVExprNodeConst* const text = first->AsConst();
-  // Beside a number, "2024" has become one.
+  // A condition that is bound again has numbers in place of texts like "2024".
   const bool isText =
       text && text->HasDoubleQuotes && text->Value.IsString() && !text->Value.IsNull();
   return isText && !ReadsOwnColumn(node) ? text : nullptr;

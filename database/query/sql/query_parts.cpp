@@ -19,7 +19,7 @@ std::optional<int64_t> TKRVSortSpecification::GetNumber() const {
   const char* const end = FieldName.data() + FieldName.size();
   int64_t number = 0;
   const auto [last, error] = std::from_chars(FieldName.data(), end, number);
-  if (!IsNumber || !TableName.empty() || error != std::errc() || last != end) return {};
+  if (!MayBeNumber || !TableName.empty() || error != std::errc() || last != end) return {};
   return number;
 }
 

@@ -31,9 +31,9 @@ struct TKRVFieldReference {
 };
 
 struct TKRVSortSpecification {
-  std::string TableName;  // may be empty
-  std::string FieldName;  // a column's name or its number, counted from 1
-  bool IsNumber = false;  // and no name, as [2024]
+  std::string TableName;     // may be empty
+  std::string FieldName;     // a column's name or its number, counted from 1
+  bool MayBeNumber = false;  // but [2024] is a name
   bool Descending = false;
 
   // The column's number; nothing when the column is named.

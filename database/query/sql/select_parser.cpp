@@ -387,7 +387,7 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
       Token = start;
       Fail(errors::FieldExpectedNotExpression,
            std::string(kMessage) +
-               (start.HasDoubleQuotes
+               (start.HasDoubleQuotes && value.Root()->AsConst()
                     ? ". Double quotes make a text: write [name] for a column"
                     : ". Select the expression AS a name, and group by that name"));
     }
@@ -410,7 +410,7 @@ std::vector<TKRVSortSpecification> TKRVSelectParser::ParseOrderBy() {
   std::string_view message = "Field name expected, but '%s' found at line %d, column %d";
   do {
     TKRVSortSpecification specification;
-    specification.IsNumber = Is(tktInt);
+    specification.MayBeNumber = Is(tktInt) || Is(tktQuotedString);
     specification.FieldName = takeName(code, message);
     code = errors::OrderByNextField;
     message = kUnexpectedToken;

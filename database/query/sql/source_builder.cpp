@@ -407,11 +407,11 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
     for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
     // ORDER BY may use a column's name in the last SELECT.
     for (TKRVSortSpecification& order : query.SortSpecs) {
-      if (order.IsNumber || left->FindShownField(order.TableName, order.FieldName)) continue;
+      if (order.GetNumber() || left->FindShownField(order.TableName, order.FieldName)) continue;
       const TKRVFieldLink* const field = right->FindShownField(order.TableName, order.FieldName);
       if (!field) continue;
       order.TableName.clear();
-      order.IsNumber = true;
+      order.MayBeNumber = true;
       order.FieldName = std::to_string(field - right->Fields.data() + 1);
     }
   }

@@ -47,6 +47,7 @@ TEST_P(SqlNames, OfTheResultGoFirst) {
       // A name may be a number.
       {"SELECT id AS [2], total FROM p ORDER BY [2] DESC", "3|70; 2|90; 1|50"},
       {"SELECT id AS [2], total FROM p ORDER BY 2 DESC", "2|90; 3|70; 1|50"},
+      {"SELECT id, total FROM p ORDER BY \"2\" DESC", "2|90; 3|70; 1|50"},
       {"SELECT id, total FROM p UNION SELECT x AS [2], x FROM q ORDER BY [2] DESC",
        "7|7; 3|70; 2|90; 1|50"},
       {"SELECT id, total FROM p UNION SELECT x AS [2], x FROM q ORDER BY 2 DESC",
