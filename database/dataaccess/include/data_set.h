@@ -95,14 +95,18 @@ class TDataSet : public TComponent {
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
   // BeforePost may still fill in fields that need a value. AfterPost reads a neighbour's fields when a filter or a range
   // hides the stored record: what it needs of that, BeforePost keeps. What AfterPost changes in the stored record by Edit
-  // is stored by its own Post, or the next move, which doesn't call AfterPost again.
+  // is stored by its own Post, or the next move, which doesn't call AfterPost again; Close drops it.
+  // A loop over details goes on with those of a neighbour if their AfterPost or AfterDelete writes what hides the master:
+  // clear its Filtered before.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   // BeforeDelete sees the record as it is stored: an edit is cancelled before, and goes on if the handler refuses.
   // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
-  // transaction around Delete brings them back.
+  // transaction around Delete brings them back. After its Rollback, call Cancel: an edit that goes on still has the values
+  // that were rolled back.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof. One that
-  // adds up details begins with their First. Open and Refresh don't call it: a label that it fills is empty at first.
+  // adds up details begins with their First, and leads them back by a bookmark: a list of the masters calls it, too,
+  // whenever it is drawn. Open and Refresh don't call it: a label that it fills is empty at first.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
@@ -440,6 +444,7 @@ class TDataSet : public TComponent {
   std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
   bool isAsking_ = false;         // while Post asks controls and details for their changes
   bool isStoring_ = false;        // while BeforePost runs
+  TBookmark deleted_;             // the record for which BeforeDelete runs
   TBookmark found_;               // by the last search; empty: nothing. See CheckStillAt
 
   std::vector<std::unique_ptr<TField>> fields_;
