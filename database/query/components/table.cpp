@@ -469,14 +469,13 @@ void TKRVTable::MasterDisabled() {
     return SetCursorRange();
   };
   if (!Active()) return;
-  bool hasEnded = false;
   try {
-    hasEnded = EndEditForMaster();
+    EndEditForMaster();
   } catch (...) {
     showAll();
     throw;
   }
-  if (!showAll() || !hasEnded) return;
+  if (!showAll() || State() != dsBrowse) return;
   UpdateCursorPos();
   Resync();
 }
