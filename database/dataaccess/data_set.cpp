@@ -393,7 +393,9 @@ void TDataSet::CheckBrowseMode() {
   if (state_ == dsSetKey) {
     Post();
   } else if (state_ == dsEdit || state_ == dsInsert) {
+    const std::weak_ptr isThere = place_;
     if (change_ == Change::Typed || wrongText_) Post();
+    if (isThere.expired()) DatabaseError("Cannot perform this operation on a closed dataset");
     if (change_ == Change::ByAfterPost) {
       const Operation operation(*this);
       Store(&TDataSet::InternalPost, {});  // AfterPost would change it again
@@ -484,8 +486,11 @@ void TDataSet::Edit() {
   if (state_ == dsEdit || state_ == dsInsert) return;
   CheckActive();
   if (!hasRecord_) return Insert();
+  const TBookmark shown = GetBookmark();
   CheckBrowseMode();
   CheckCanModify();
+  // Details that were stored now may have written a total that hides the record by a filter.
+  if (GetBookmark() != shown) DatabaseError("Record not found", this);
   TBookmark chosen = GetIdentity();
   found_.clear();
   NotifyWhileOpen(BeforeEdit);
@@ -633,8 +638,15 @@ void TDataSet::Delete() {
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
   if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
   CheckCanModify();
+  const auto isCascade = [this] {
+    TDataSet* const master = Master();
+    return master && !master->deleted_.empty() && master->GetBookmark() == master->deleted_;
+  };
+  const bool wasCascade = isCascade();
+  const TBookmark shown = GetBookmark();
   DataEvent(deCheckBrowseMode);
   CheckActive();
+  if (GetBookmark() != shown) DatabaseError("Record not found", this);  // as in Edit
   TBookmark chosen = GetIdentity();
   found_.clear();
   const auto dropEdit = [this] {
@@ -650,22 +662,30 @@ void TDataSet::Delete() {
   dropEdit();  // BeforeDelete sees what is stored
   for (TypedValue& each : typed) each.Stored = each.Field->GetValue();
   const std::weak_ptr isThere = place_;
+  deleted_ = shown;
   try {
     Notify(BeforeDelete);
     Notify(BeforeScroll);
   } catch (...) {
     try {
-      if (!isThere.expired()) TypeAgain(typed, chosen);
+      if (!isThere.expired()) {
+        deleted_.clear();
+        TypeAgain(typed, chosen);
+      }
     } catch (...) {
       // The refusal is the exception that matters.
     }
     throw;
   }
+  deleted_.clear();
   dropEdit();  // that a handler has begun
   Attempt(&TDataSet::InternalDelete, OnDeleteError, std::move(chosen));
   Resync();
   Notify(AfterDelete);
   Notify(AfterScroll);
+  // The total that AfterDelete writes may hide the master by a filter. Its BeforeDelete, which deletes the details in a
+  // loop, would go on with those of the neighbour.
+  if (wasCascade && !isThere.expired() && !isCascade()) DatabaseError("Record not found", Master());
 }
 
 // Fields

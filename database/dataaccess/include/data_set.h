@@ -95,14 +95,17 @@ class TDataSet : public TComponent {
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
   // BeforePost may still fill in fields that need a value. AfterPost reads a neighbour's fields when a filter or a range
   // hides the stored record: what it needs of that, BeforePost keeps. What AfterPost changes in the stored record by Edit
-  // is stored by its own Post, or the next move, which doesn't call AfterPost again.
+  // is stored by its own Post, or the next move, which doesn't call AfterPost again; Close drops it.
+  // A loop over details goes on with those of a neighbour if their AfterPost or AfterDelete writes what hides the master:
+  // clear its Filtered before. As that leads to the first record, a bookmark leads back.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   // BeforeDelete sees the record as it is stored: an edit is cancelled before, and goes on if the handler refuses.
   // Details that it deletes are gone even if the record itself is refused then, as another user has changed it: a
-  // transaction around Delete brings them back.
+  // transaction around Delete brings them back. After its Rollback, call Cancel and Refresh, also of the details.
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   // An AfterScroll that refreshes, posts or moves makes loops over the records endless, as they lose their Eof. One that
-  // adds up details begins with their First. Open and Refresh don't call it: a label that it fills is empty at first.
+  // adds up details begins with their First, and leads them back by a bookmark: a list of the masters calls it, too,
+  // whenever it is drawn. Open and Refresh don't call it: a label that it fills is empty at first.
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
   NotifyEvent OnNewRecord, OnCalcFields;
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
@@ -155,7 +158,8 @@ class TDataSet : public TComponent {
   // Refused, until Refresh, for a record that another user has changed, or a statement of this program, as in AfterPost.
   // If a handler of Edit or Delete leads to another record, as Refresh does when this one is gone, that ends with
   // EDatabaseError, unless the handler has found the other one by Locate or the like: then that is changed.
-  // Details end their edits first, as for a move: a new one in which nothing was typed is dropped.
+  // Details end their edits first, as for a move: a new one in which nothing was typed is dropped. If their AfterPost hides
+  // this record by a filter, Edit and Delete are refused.
   void Edit();
   // A record that can't be stored stays as it was typed until Cancel: Append, or a move, posts it again. When a
   // filter hides the stored record, the data set stands at a neighbour.
@@ -440,6 +444,7 @@ class TDataSet : public TComponent {
   std::exception_ptr wrongText_;  // that a control couldn't hand over: Post raises it
   bool isAsking_ = false;         // while Post asks controls and details for their changes
   bool isStoring_ = false;        // while BeforePost runs
+  TBookmark deleted_;             // the record for which BeforeDelete runs
   TBookmark found_;               // by the last search; empty: nothing. See CheckStillAt
 
   std::vector<std::unique_ptr<TField>> fields_;

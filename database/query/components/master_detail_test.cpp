@@ -200,6 +200,17 @@ TEST_F(MasterDetail, LosesItsMasterWhileARecordIsTyped) {
     visits.Cancel();
     EXPECT_EQ(Ids(visits), "11 12 21 31 ");
   }
+  // A window ends by its destructors, and the handler adds up the visits.
+  source = std::make_unique<TDataSource>();
+  source->SetDataSet(&today);
+  visits.SetMasterSource(source.get());
+  std::string added;
+  visits.AfterPost = [&](TDataSet&) { added = Ids(visits); };
+  visits.Edit();
+  visits.FieldByName("reason").SetAsString("cough");
+  source.reset();
+  EXPECT_EQ(added, "21 ");
+  EXPECT_EQ(Ids(visits), "11 12 21 31 ");
 }
 
 TEST_F(MasterDetail, LosesATableInWhichFieldsAreLookedUp) {
@@ -325,6 +336,41 @@ TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
   patients->BeforeDelete = [&](TDataSet&) { EXPECT_TRUE(visits.Locate("id", {13})); };
   patients->Delete();
   EXPECT_EQ(Ids(visits), "21 ");
+}
+
+// The list shows patients with visits to pay for. What the user does to one who is hidden meanwhile must not happen to
+// his neighbour.
+TEST_F(MasterDetail, SparesTheNeighbourOfAMasterThatItsDetailsHide) {
+  patients->SetFilter("name <> 'paid'");
+  patients->SetFiltered(true);
+  const TDataSet::NotifyEvent pay = [&](TDataSet&) {
+    patients->Edit();
+    patients->FieldByName("name").SetAsString("paid");
+    patients->Post();
+  };
+  visits.AfterPost = pay;
+  const std::function<void()> ways[] = {[&] { patients->Edit(); }, [&] { patients->Delete(); }};
+  for (const auto& change : ways) {
+    visits.Edit();
+    visits.FieldByName("reason").SetAsString("paid");
+    EXPECT_THROW(change(), EDatabaseError);
+    EXPECT_EQ(patients->State(), dsBrowse);
+  }
+  EXPECT_EQ(Ids(*patients), "3 ");
+  patients->SetFiltered(false);
+  EXPECT_EQ(Ids(*patients), "1 2 3 ");
+
+  Run("UPDATE patients SET name = 'Anna'");
+  patients->SetFiltered(true);
+  visits.AfterDelete = pay;
+  patients->BeforeDelete = [&](TDataSet&) {
+    while (!visits.IsEmpty()) visits.Delete();
+  };
+  EXPECT_THROW(patients->Delete(), EDatabaseError);
+  patients->SetFiltered(false);
+  EXPECT_EQ(Ids(*patients), "1 2 3 ");
+  visits.SetMasterSource(nullptr);
+  EXPECT_EQ(Ids(visits), "12 21 31 ");
 }
 
 // After a refusal, a query shows the records that belong to its master now.
@@ -892,16 +938,22 @@ TEST_F(MasterDetail, IsWhereItsHandlersLeaveIt) {
   EXPECT_EQ(visits.FieldByName("id").AsInteger(), 12);
   EXPECT_EQ(items.FieldByName("id").AsInteger(), 121);
 
-  auto form = std::make_unique<TKRVTable>();
-  UseTable(*form, "visits");
-  form->SetIndexFieldNames("patient");
-  form->SetMasterFields("id");
-  form->SetMasterSource(source.get());
-  form->Open();
-  form->AfterPost = [&](TDataSet&) { form.reset(); };
-  form->Edit();
-  form->Post();
-  EXPECT_FALSE(form);
+  for (const bool isMoved : {false, true}) {
+    auto form = std::make_unique<TKRVTable>();
+    UseTable(*form, "visits");
+    form->SetIndexFieldNames("patient");
+    form->SetMasterFields("id");
+    form->SetMasterSource(source.get());
+    form->Open();
+    form->AfterPost = [&](TDataSet&) { form.reset(); };
+    form->Edit();
+    form->FieldByName("reason").SetAsString("cough");
+    if (isMoved)
+      EXPECT_THROW(form->Next(), EDatabaseError);
+    else
+      form->Post();
+    EXPECT_FALSE(form);
+  }
 }
 
 // As invoices count their lines.

@@ -460,13 +460,24 @@ void TKRVTable::MasterChanged() {
   }
 }
 
+// What is typed is stored first, as its AfterPost may add up the details of the old master.
 void TKRVTable::MasterDisabled() {
+  const auto showAll = [this] {
+    // A handler may have closed the details, or opened the master again.
+    if (!Active() || !masterLink_.Fields().empty()) return false;
+    ForgetRange();
+    return SetCursorRange();
+  };
   if (!Active()) return;
-  ForgetRange();
-  const bool isOther = SetCursorRange();
-  if (!EndEditForMaster()) return;
+  try {
+    EndEditForMaster();
+  } catch (...) {
+    showAll();
+    throw;
+  }
+  if (!showAll() || State() != dsBrowse) return;
   UpdateCursorPos();
-  if (isOther) Resync();
+  Resync();
 }
 
 // A handler of the new record may have stored its new master, which has no key before.
