@@ -87,6 +87,8 @@ TEST(Messages, LeadToRightResults) {
        "'no ' || status AS a, COUNT(*) FROM s GROUP BY a", "no |1; no paid|1"},
       {"status, COUNT(*) FROM s GROUP BY \"status\"", "write [name] for a column",
        "status, COUNT(*) FROM s GROUP BY [status]", ".|1; paid|1"},
+      {"status, COUNT(*) FROM s GROUP BY UPPER(\"status\")", "write [name] for a column",
+       "status, COUNT(*) FROM s GROUP BY [status]", ".|1; paid|1"},
       {"SUM(IFNULL(n, 0)) FROM s", "CASE WHEN a IS NULL THEN b ELSE a END",
        "SUM(CASE WHEN n IS NULL THEN 0 ELSE n END) FROM s", "0"},
       {"IFNULL(status, 'open') FROM s", "CASE WHEN a IS NULL THEN b ELSE a END",

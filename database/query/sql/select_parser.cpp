@@ -7,6 +7,7 @@
 #include "expression_parser.h"
 #include "krv_exception.h"
 #include "native_errors.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -387,7 +388,7 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
       Token = start;
       Fail(errors::FieldExpectedNotExpression,
            std::string(kMessage) +
-               (start.HasDoubleQuotes && value.Root()->AsConst()
+               (FindQuotedText(*value.Root())
                     ? ". Double quotes make a text: write [name] for a column"
                     : ". Select the expression AS a name, and group by that name"));
     }
