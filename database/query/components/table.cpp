@@ -460,7 +460,7 @@ void TKRVTable::MasterChanged() {
   }
 }
 
-// What is typed is stored first, as its AfterPost may add up the details of the old master.
+// A pending edit is stored before the range changes: its AfterPost may add up the details of the old master.
 void TKRVTable::MasterDisabled() {
   const auto showAll = [this] {
     // A handler may have closed the details, or opened the master again.
