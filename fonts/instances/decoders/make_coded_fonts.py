@@ -1,9 +1,10 @@
 #!/usr/bin/python3
-"""Writes what the tests of decoders and translators read: make_coded_fonts.py FOLDER
+"""Writes what the tests of decoders and translators read: make_coded_fonts.py FOLDER INSTALLED_FONT...
 
 NAME.ttf    a TrueType font with one kind of cmap subtable; its glyphs are empty
 NAME.otf    a CFF font without an encoding, whose glyphs are named by their Unicode values
-NAME.cmap   for an installed font, a line "value glyph" for each character, as fontTools reads it
+NAME.cmap   for an installed font of this PostScript name, a line "value glyph" for each character, as
+            fontTools reads it
 """
 
 import sys
@@ -50,12 +51,6 @@ FONTS = {
     "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
     "JapaneseAlone": (3, 1, 4, JAPANESE, [ord(letter) for letter in "あア日本語込年月火"]),
     "JapaneseAndLatin": (3, 1, 4, JAPANESE, [ord(letter) for letter in "あア日本語込A0"]),
-}
-
-INSTALLED = {
-    "DejaVuSans": "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
-    "NimbusSans-Regular": "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf",
-    "NotoSansCJKjp-Regular": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
 }
 
 ADVANCES = {"NoAdvances": 0, "HintedIdeographs": 1000, "WideLetter": 1000}
@@ -138,8 +133,7 @@ def font_with_names_by_value():
     return builder.font
 
 
-def character_list(path):
-    font = TTFont(path, fontNumber=0)
+def character_list(font):
     # Numbers for names spare reading the outlines.
     font.setGlyphOrder([str(number) for number in range(font["maxp"].numGlyphs)])
     return "".join(f"{value} {glyph}\n" for value, glyph in font["cmap"].getcmap(3, 1).cmap.items())
@@ -148,9 +142,9 @@ def character_list(path):
 if __name__ == "__main__":
     folder = Path(sys.argv[1])
     folder.mkdir(parents=True, exist_ok=True)
-    for name, path in INSTALLED.items():
-        if Path(path).exists():
-            (folder / f"{name}.cmap").write_text(character_list(path))
+    for path in sys.argv[2:]:
+        font = TTFont(path, fontNumber=0)
+        (folder / f"{font['name'].getDebugName(6)}.cmap").write_text(character_list(font))
     for name, description in FONTS.items():
         coded_font(name, *description).save(folder / f"{name}.ttf")
     font_with_names_by_value().save(folder / "UniNamed.otf")
