@@ -1,5 +1,6 @@
 // Runs the program as its users do.
 
+#include <embedded/sql_md.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -12,6 +13,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <string>
 #include <string_view>
 
@@ -259,6 +261,35 @@ TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
   EXPECT_NE(zeros.output.find("Found signature: '................', expected: '"),
             std::string::npos)
       << zeros.output;
+}
+
+// docs/sql.md promises that its examples run in their order on one new file. Comments behind a SELECT are
+// the rows that it gives.
+TEST_F(Pallix, RunsTheExamplesOfTheGuideToSQL) {
+  std::istringstream guide{std::string(embedded::sql_md)};
+  std::string script, rows;
+  const auto runScript = [&] {
+    const Outcome run = Run(Path("new.krv"), script);
+    EXPECT_EQ(run.status, 0) << script << run.output;
+    if (!rows.empty()) EXPECT_EQ(run.output.substr(run.output.find('\n') + 1), rows) << script;
+    script.clear();
+    rows.clear();
+  };
+  bool isExample = false;
+  int examples = 0;
+  for (std::string line; std::getline(guide, line);) {
+    if (!isExample) {
+      isExample = line == "```sql";
+    } else if (line.starts_with("-- ")) {
+      rows += line.substr(3) + '\n';
+    } else {
+      isExample = line != "```";
+      if (!isExample || !rows.empty()) runScript();
+      if (isExample) script += line + '\n';
+      examples += !isExample;
+    }
+  }
+  EXPECT_GT(examples, 0);
 }
 
 }  // namespace
