@@ -149,11 +149,11 @@ void KJFontDict::DefineVal(Atom key, Ref<DictVal> value, bool recomputable) {
   entries_.Insert(key).value = {std::move(value), recomputable};
 }
 
-bool KJFontDict::DefineRawVal(Atom key, const void* raw, bool recomputable) {
+bool KJFontDict::DefineRawVal(Atom key, const void* raw) {
   const Locked lock(this);
   Ref<DictVal> value = Has(kFontReal) ? ConstructValue(*this, key, raw) : MakeRef<VoidPtrObj>(raw);
   if (!value) return false;
-  DefineVal(key, std::move(value), recomputable);
+  DefineVal(key, std::move(value), false);
   return true;
 }
 

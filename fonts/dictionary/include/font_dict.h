@@ -149,9 +149,9 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   bool IsKeyDefined(Atom key) const { return entries_.Find(key); }
 
   void DefineVal(Atom key, Ref<DictVal> value, bool recomputable);
-  // Defines a value from data in the form that KJDefKeyVal takes. A name key also sets the font's
-  // field.
-  bool DefineRawVal(Atom key, const void* raw, bool recomputable = false);
+  // Defines a value from data in the form that KJDefKeyVal takes; a purge leaves it. A name key also
+  // sets the font's field.
+  bool DefineRawVal(Atom key, const void* raw);
   bool ShareVal(Atom key, KJFontDict& other);  // false when `other` has no value now
   bool UndefKey(Atom key) { return entries_.Remove(key); }
   // Like UndefKey, but clears the font's field of a name key too, from which the value would be

@@ -57,7 +57,7 @@ constexpr bool HasMemory(size_t slot) {
 class BufferNameTable {
  public:
   // Present: there is an image. Valid: it holds what the controls ask for. Full resolution: it was
-  // computed for every pixel. Clean: ready for display; the display asks before it shows an image.
+  // computed for every pixel. Clean: marked as ready for display, which no pass does.
   bool IsPresent(size_t slot) const { return Test(slot, kPresent); }
   bool IsClean(size_t slot) const { return Test(slot, kClean); }
   bool IsValid(size_t slot) const { return Test(slot, kValid); }
