@@ -1,4 +1,5 @@
 // Scope guard for the database lock, a byte in the file, under which its header and maps of free pages are used.
+// HoldOffCommits and KeepOthersOut (disk_page_manager.h) hold the same lock for whole statements.
 #pragma once
 
 #include "database_header.h"

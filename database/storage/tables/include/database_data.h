@@ -51,7 +51,8 @@ class TKRVDatabaseData {
   bool IsOnlooker() const { return use_ == TKRVDatabaseUse::Onlooker; }
   bool HasOtherWriters() const { return use_ != TKRVDatabaseUse::Alone; }
 
-  // One thread at a time works on a database. The lock is recursive.
+  // One thread at a time works on a database, but a search tests records without the lock (TKRVTableData::TestCopies).
+  // A short statement keeps it between its operations, for about a millisecond. The lock is recursive.
   RecursiveLock& Lock() { return lock_; }
 
   // Call this at the beginning of a short statement, which keeps the lock: see TKRVDiskPageManager.
