@@ -263,30 +263,23 @@ TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
       << zeros.output;
 }
 
-// docs/sql.md promises that its examples run in their order on one new file. Comments behind a SELECT are
-// the rows that it gives.
+// docs/sql.md promises that its examples run in their order on one new file. The comments at the end of an
+// example are the rows that it gives.
 TEST_F(Pallix, RunsTheExamplesOfTheGuideToSQL) {
-  std::istringstream guide{std::string(embedded::sql_md)};
-  std::string script, rows;
-  const auto runScript = [&] {
-    const Outcome run = Run(Path("new.krv"), script);
-    EXPECT_EQ(run.status, 0) << script << run.output;
-    if (!rows.empty()) EXPECT_EQ(run.output.substr(run.output.find('\n') + 1), rows) << script;
-    script.clear();
-    rows.clear();
-  };
-  bool isExample = false;
+  constexpr std::string_view kStart = "```sql\n";
+  std::string_view guide = embedded::sql_md;
   int examples = 0;
-  for (std::string line; std::getline(guide, line);) {
-    if (!isExample) {
-      isExample = line == "```sql";
-    } else if (line.starts_with("-- ")) {
-      rows += line.substr(3) + '\n';
-    } else {
-      isExample = line != "```";
-      if (!isExample || !rows.empty()) runScript();
-      if (isExample) script += line + '\n';
-      examples += !isExample;
+  for (size_t at; (at = guide.find(kStart)) != guide.npos; ++examples) {
+    guide.remove_prefix(at + kStart.size());
+    const std::string example(guide.substr(0, guide.find("```")));
+    const Outcome run = Run(Path("new.krv"), example);
+    EXPECT_EQ(run.status, 0) << example << run.output;
+    if (const size_t comments = example.find("-- "); comments != example.npos) {
+      std::istringstream output(run.output);
+      std::string line, rows;
+      std::getline(output, line);  // the names of the columns
+      while (std::getline(output, line)) rows += "-- " + line + '\n';
+      EXPECT_EQ(rows, example.substr(comments));
     }
   }
   EXPECT_GT(examples, 0);

@@ -1,8 +1,8 @@
 # The fonts of make_coded_fonts.py, for the targets that use_test_fonts(): they lie beside the
 # others, in TEST_FONTS_FOLDER "/../coded_fonts".
 set(coded_fonts ${PROJECT_BINARY_DIR}/tests/coded_fonts)
-# The installed fonts whose characters are listed. Any build may come before `./test` has installed the
-# last one, and the next build lists that then.
+# The installed fonts whose characters are listed: those that exist. `./test` may install some after a build;
+# the next build lists them.
 set(system_fonts /usr/share/fonts)
 file(GLOB listed_fonts CONFIGURE_DEPENDS
   ${system_fonts}/truetype/dejavu/DejaVuSans.ttf
