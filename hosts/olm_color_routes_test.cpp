@@ -347,6 +347,21 @@ TEST_F(ColorRoutes, BlendingGammaMixesLight) {
     }
 }
 
+TEST_F(ColorRoutes, TransparentPaintsCanDoWithoutTheBlendingGamma) {
+  for (const bool inGroup : {false, true}) {
+    New(kPages[0]);
+    draw.PortOptions(port, OLMOptionsAdd, OLMOptionNoGammaForTransparency);
+    draw.SetBlendingGamma(port, 2.2f);
+    const auto paint = [&] {
+      draw.SetAlpha(port, 0.5f, 0);
+      SetPaint(Constant({OLMFamilyGray, {0}}));
+      Fill(port);
+    };
+    inGroup ? InGroup(false, paint) : paint();
+    EXPECT_NEAR(Pixels()[0], 127, 1) << inGroup;
+  }
+}
+
 TEST_F(ColorRoutes, APaletteOfGraysShowsHowDarkAColorIs) {
   Bytes grays;
   for (int i = 0; i < 16; ++i) grays.insert(grays.end(), 3, static_cast<uint8_t>(17 * i));

@@ -491,10 +491,28 @@ enum {
   /* Reduced images show the means of their samples, enlarged ones soft borders between them. Where
    * a colour is keyed out, the edge of a reduced picture is soft, too, except on printers. */
   OLMOptionSmoothImages = 0x10,
+  /* Grays on 1-bit pages are clusters of dots: for printers so fine that they lose single ones.
+   * Ports on a printer's context do so anyway. */
+  OLMOptionClusteredDots = 0x20,
   OLMOptionHintedAdvances = 0x40,
   /* Glyph outlines are not fitted to the device. The same bit keeps the numbers of colours between
    * spaces of one family, as from RGB to RGB, whatever their profiles. */
   OLMOptionOutlinesInTextSpace = 0x100,
+  /* For fine lines with hard edges after SetStrokeAdjust(port, 0). Those below 0.2 pixels are then
+   * hairlines, one pixel wide, and others cover all pixels that they touch. With MoreHairlines
+   * lines up to 0.8 pixels are hairlines, too, so that those of a plan look equal wherever they
+   * lie. With NoHairlines none are, so that lines grow steadily while a drawing is enlarged. */
+  OLMOptionNoHairlines = 0x400,
+  OLMOptionMoreHairlines = 0x20000,
+  /* The colorant "All" looks like its alternate colour, as for registration marks in a preview,
+   * rather than putting its tint on every plate. */
+  OLMOptionAllIsNoPlate = 0x800,
+  /* Colours on 16-bit pages stay flat, for pages that are compressed or compared, but gradients get
+   * bands. Not for pages with a palette: pictures get darker there. */
+  OLMOptionNoDither = 0x1000,
+  /* The blending gamma counts only at the soft edges of opaque paints, such as text. Transparent
+   * paints mix as without it, and look as in most other programs. */
+  OLMOptionNoGammaForTransparency = 0x2000,
   OLMOptionTextNotOversampled = 0x8000,
   OLMOptionInterpolateImages = 0x10000, /* soft borders between samples from their own size on */
   OLMOptionForFontServer = 0x40000,     /* only together with TextAsOutlines */

@@ -10,9 +10,6 @@
 namespace olm {
 namespace {
 
-// Port options for strokes; StrokeOptions says what they do.
-constexpr uint32_t kNoHairlines = 0x400, kHintedHairlines = 0x20000;
-
 // Whether the raster paint made for a paint (its twin) can be used again. The twins of constants and patterns cache
 // nothing that could go stale, and those of shadings check whether their caches have.
 bool CanServeAgain(const IRasterPaint& twin, const Ref<PaintServer>& paint) {
@@ -214,8 +211,8 @@ RunBuffer RasterGState::MakeRunIn(const Rect16& part, FillRule rule, bool byStro
 
 StrokeOptions RasterGState::GetStrokeOptions() const {
   return {.antiAlias = (options & OLMOptionAntiAliasPaths) != 0,
-          .noThin = (options & kNoHairlines) != 0,
-          .hint = (options & kHintedHairlines) != 0};
+          .noThin = (options & OLMOptionNoHairlines) != 0,
+          .hint = (options & OLMOptionMoreHairlines) != 0};
 }
 
 Rect16 RasterGState::PathReach(bool byStroke) const {

@@ -9,6 +9,7 @@
 
 #include "image_outline.h"
 #include "image_paint_server.h"
+#include "olm.h"
 #include "text_runs.h"
 #include "zev_client.h"
 
@@ -66,9 +67,8 @@ bool HasColorant(const ColorSpace& space, const char* colorant) {
 }  // namespace
 
 bool BasePort::IsSpotColorPlate(const char* colorant, bool) const {
-  constexpr uint32_t kAllIsNoPlate = 0x800;
   if (!colorant) return false;
-  if (std::strcmp(colorant, "All") == 0) return !(GetPortOptions() & kAllIsNoPlate);
+  if (std::strcmp(colorant, "All") == 0) return !(GetPortOptions() & OLMOptionAllIsNoPlate);
   if (std::strcmp(colorant, "None") == 0) return true;
   return std::ranges::any_of(
       plates_, [&](const Ref<ColorSpace>& plate) { return HasColorant(*plate, colorant); });

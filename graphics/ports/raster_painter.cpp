@@ -201,7 +201,7 @@ bool RasterPass::Prepare(const IRasterPaint& paint, const FloatMatrix& matrix,
 }
 
 DitherPhase RasterPass::Phase(int x, int y) const {
-  return {x - port_.halftoneX, y - port_.halftoneY, !(state_.options & kNoDither)};
+  return {x - port_.halftoneX, y - port_.halftoneY, !(state_.options & OLMOptionNoDither)};
 }
 
 // Pixels that are mixed only at soft edges aren't dithered: text would look less even.
@@ -216,7 +216,7 @@ DitherPhase RasterPass::PhaseOfMixed(int x, int y) const {
 
 void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
                        const IRasterPaint& further) {
-  if (state_.options & kPaintNothing || !state_.color || band_.IsEmpty()) return;
+  if (state_.options & OLMOptionPaintNothing || !state_.color || band_.IsEmpty()) return;
   alpha_ = state_.AlphaByte();
   const GroupFlags& group = device_.Group();
   if (alpha_ == 0 && !group.keepsShape && !group.knockout) return;
@@ -256,7 +256,8 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
                       : state_.xorMode || state_.HasSoftMask() ? PageUse::Combines
                                                                : PageUse::Replaces;
   const PixelAccess access(device_, band_, use);
-  pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
+  pipeline_.SetHighResolution(state_.options & OLMOptionClusteredDots ||
+                              device_.IsHighResolution());
   if (constant_) {
     const Rect16& bounds = device_.Bounds();
     ink_ = &pipeline_.GetInk(device_, state_.transfer.get(), Phase(bounds.left, bounds.top));
@@ -324,7 +325,8 @@ bool RasterPass::ChooseRules(bool transparency) {
                      ? GetLabBlendProc(state_.blendMode)
                      : GetBlendProc(rules_.family, format_.components, state_.blendMode);
 
-  if (!transparency || !(state_.options & kNoGammaForTransparency)) rules_.gamma = context_.gamma;
+  if (!transparency || !(state_.options & OLMOptionNoGammaForTransparency))
+    rules_.gamma = context_.gamma;
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
   const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;

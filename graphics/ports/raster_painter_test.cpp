@@ -83,7 +83,7 @@ TEST(RunPainter, OneColorOnEveryKindOfDevice) {
   EXPECT_EQ(FirstRow(*device, 8), (Bytes{0, 0, 0, 0, 0, 128, 255, 0}));
 
   device = Device(ColorFamily::RGB, 16, false, k565);
-  painter.state.options = kNoDither;
+  painter.state.options = OLMOptionNoDither;
   painter.Paint(*device, second);
   EXPECT_EQ(FirstRow(*device, 6), (Bytes{0, 0, 0xFC, 0x00, 0, 0}));
 
@@ -121,7 +121,7 @@ TEST(RunPainter, RowsAgreeWithRuns) {
                                             {ColorFamily::RGB, 16, false}}) {
     const auto direct = Device(family, bits, alpha), rows = Device(family, bits, alpha);
     Painter painter(Constant(ColorFamily::RGB, {0.9f, 0.2f, 0.6f}));
-    painter.state.options = kNoDither;
+    painter.state.options = OLMOptionNoDither;
     painter.Paint(*direct, *edge, *all);
     painter.state.softMask.paint = Constant(ColorFamily::Gray, {1});
     painter.Paint(*rows, *edge, *all);
@@ -146,7 +146,7 @@ TEST(RunPainter, MasksBlendAndTransfer) {
   EXPECT_EQ(gray(state), 64);
   state.blendMode = 99;
   EXPECT_EQ(gray(state), 128);
-  state.options = kPaintNothing;
+  state.options = OLMOptionPaintNothing;
   state.color = Constant(ColorFamily::Gray, {0});
   EXPECT_EQ(gray(state), 128);
 

@@ -86,7 +86,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     // The screen is another device once the display has changed.
     if (group->Parent()->Surface() && screen_) group->SetParent(Ref<RasDev>(screen_->Get()));
     const ColorFamily family = group->Image()->GetColorSpace()->ProcessSpace()->GetBaseFamily();
-    const bool hasGamma = !(paint.options & kNoGammaForTransparency);
+    const bool hasGamma = !(paint.options & OLMOptionNoGammaForTransparency);
     paint.color = GroupPaint(*group, hasGamma ? linearization.SamplesFor(family) : nullptr,
                              paint.blendMode == OLMBlendNormal);
     const Run rect = RectRun(area);

@@ -254,6 +254,46 @@ TEST(RasterPort, TranslucentPaintDarkensPagesOfOneBit) {
   }
 }
 
+TEST(RasterPort, OptionsOfTheDither) {
+  const auto gray = [](ColorFamily family, int bits, DeviceKind kind, uint32_t options) {
+    const auto image = NewImage(32, 8, family, bits);
+    const auto port = New<RasterPort>(New<RasDev>(kind, image), nullptr);
+    port->PortOptions(OLMOptionsAdd, options);
+    SetGray(*port, 0.7f);
+    port->FillClip();
+    const std::span<const uint8_t> bytes = image->Rows().Memory();
+    return std::vector<uint8_t>(bytes.begin(), bytes.end());
+  };
+  using enum DeviceKind;
+  const auto clustered = gray(ColorFamily::Gray, 1, LowResMemory, OLMOptionClusteredDots);
+  EXPECT_EQ(clustered, gray(ColorFamily::Gray, 1, HighResMemory, 0));
+  EXPECT_NE(clustered, gray(ColorFamily::Gray, 1, LowResMemory, 0));
+
+  const auto changes = [](const std::vector<uint8_t>& pixels) {
+    return !std::equal(pixels.begin() + 2, pixels.end(), pixels.begin());
+  };
+  EXPECT_TRUE(changes(gray(ColorFamily::RGB, 16, LowResMemory, 0)));
+  EXPECT_FALSE(changes(gray(ColorFamily::RGB, 16, LowResMemory, OLMOptionNoDither)));
+}
+
+// Lines on the border between two pixels.
+TEST(RasterPort, OptionsTellWhichLinesAreHairlines) {
+  const auto line = [](float width, uint32_t options) {
+    Page page(4, 1);
+    page.port->PortOptions(OLMOptionsAdd, options);
+    page.port->SetStrokeAdjust(false);
+    page.port->SetLineWidth(width);
+    page.port->MoveTo(2, -1);
+    page.port->LineTo(2, 2);
+    page.port->Stroke();
+    return page.Draw();
+  };
+  EXPECT_EQ(line(0.15f, 0), "..#.\n");
+  EXPECT_EQ(line(0.15f, OLMOptionNoHairlines), ".##.\n");
+  EXPECT_EQ(line(0.8f, 0), ".##.\n");
+  EXPECT_EQ(line(0.8f, OLMOptionMoreHairlines), "..#.\n");
+}
+
 TEST(RasterPort, CachedRunsPaintAgain) {
   Page page;
   RasterPort& port = *page.port;
@@ -617,12 +657,12 @@ TEST(RasterPort, InksKnockOutOneAnother) {
   // An option takes its plates from "All", so that it looks like its alternate colour.
   const auto all = ink("All");
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 204));
-  port.PortOptions(2, 0x800);
+  port.PortOptions(OLMOptionsAdd, OLMOptionAllIsNoPlate);
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 0));
 
   // Options and plates of the port apply to the colour of a saved state, too.
   port.GSave();
-  port.PortOptions(3, 0x800);
+  port.PortOptions(OLMOptionsClear, OLMOptionAllIsNoPlate);
   port.GRestore();
   EXPECT_EQ(fill(), std::pair(204, 204));
   const auto silver = ink("Silver");
@@ -688,7 +728,7 @@ TEST(BasePort, Plates) {
   EXPECT_TRUE(port.IsSpotColorCs(*spot("Spot 7")));
   EXPECT_FALSE(port.IsSpotColorCs(*spot("Spot 60")) || port.IsSpotColorCs(*cmyk));
   EXPECT_TRUE(port.IsSpotColorPlate("All", true));
-  port.PortOptions(2, 0x800);
+  port.PortOptions(OLMOptionsAdd, OLMOptionAllIsNoPlate);
   EXPECT_FALSE(port.IsSpotColorPlate("All", true));
 
   port.DefineSpotColorPlate(cmyk);

@@ -5,17 +5,12 @@
 
 #include "blend.h"
 #include "linearization_table.h"
+#include "olm.h"
 #include "raster_device.h"
 #include "raster_paint.h"
 #include "run_buffer.h"
 
 namespace olm {
-
-// Port options that reach the painter.
-inline constexpr uint32_t kHighResDither = 0x20;
-inline constexpr uint32_t kNoDither = 0x1000;
-inline constexpr uint32_t kNoGammaForTransparency = 0x2000;
-inline constexpr uint32_t kPaintNothing = 0x4000;
 
 // A table of 256 bytes for each component, or null.
 class CTransfer : public Allocated {
@@ -79,7 +74,7 @@ struct PaintState {
   bool HasSoftMask() const { return softMask || stencil; }
   // Whether a colour simply covers what is below it, as far as its alpha says.
   bool IsPlain() const {
-    return !HasSoftMask() && !masks && !overprint && !(options & kPaintNothing) &&
+    return !HasSoftMask() && !masks && !overprint && !(options & OLMOptionPaintNothing) &&
            blendMode == static_cast<int32_t>(BlendMode::Normal);
   }
   uint8_t AlphaByte() const;  // together with that of a constant colour
