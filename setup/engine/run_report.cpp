@@ -72,11 +72,15 @@ int RunReport::Run(const Step& work, const Step& cleanUp) {
     work();
   } catch (const CBsrException& error) {
     endEarly();
+    // With messages off, only the view names the error.
+    if (!options_.errorMessages) Say(MessageOf(error, GetText));
     LogEnd(error);
     throw;
-  } catch (const std::exception&) {
+  } catch (const std::exception& error) {
     endEarly();
     log.Line(kLogAborted);
+    const auto* cause = dynamic_cast<const CInstallException*>(&error);
+    if (cause && !options_.errorMessages) Say(MessageOf(*cause, GetText));
     Say(kSetupAborted);
     PumpMessages();
     throw CBsrException(status::kAborted);

@@ -158,7 +158,12 @@ TEST_F(Wizard, AnAbortedRunEndsWithItsInstallCodeAndCanBeRepeated) {
   const std::string failing = kNext + kNext + kNext + "answer 3\n" + kOk;
   EXPECT_EQ(Drive(failing + "press 1010\n"), 208);
   EXPECT_THAT(output, HasSubstr("control 1005 disabled"));
+  EXPECT_EQ(Install("Gui=1", kIdA, (kNext + kNext + kNext).c_str()), 208);
+  EXPECT_THAT(output, HasSubstr("RaVeDiv.exe not found.\n| Setup aborted by user.\n"));
   EXPECT_EQ(Drive(failing + kBack + "check 1026 0\n" + kNext + kNext + kNext + kFinish + kOk), 0);
+  fs::create_symlink("/proc/self/mem", package / "DUVOKEY.INI");  // unreadable, even for root
+  EXPECT_EQ(Install("Gui=1", kIdA, (kNext + kNext + kNext).c_str()), 1140);
+  EXPECT_THAT(output, HasSubstr("failed.\n| no access to"));
 }
 
 TEST_F(Wizard, AnUpdateLeavesOutTheToolThatTheCustomerDidNotWant) {

@@ -1,7 +1,7 @@
 // The messages, questions and status of a run. Each step is reported in the summary view, if there
 // is one, and in the log. After an error at a file the user decides how to go on; with messages
-// off, a fixed answer is taken. An ignored error doesn't end the run, and neither does a failed
-// step, such as making the shortcuts.
+// off, a fixed answer is taken, and the view names an error that ends the run. An ignored error
+// doesn't end it, and neither does a failed step, such as making the shortcuts.
 #pragma once
 
 #include <functional>
