@@ -1,11 +1,13 @@
 // The wizard through the text front, and in Tk.
 
+#include <regex>
 #include <sstream>
 
 #include "test_await.h"
 #include "test_display.h"
 #include "test_package.h"
 #include "test_wish.h"
+#include "texts.h"
 
 namespace dorwin {
 namespace {
@@ -315,6 +317,25 @@ TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
     Run({}, "");
     EXPECT_THAT(output, HasSubstr("control 1010 enabled\n| " + std::string(text) + '\n'));
   }
+}
+
+TEST_F(Wizard, EveryTranslationHasThePlaceholdersOfTheEnglishText) {
+  const std::regex form("%(ld|.)");
+  const auto placeholders = [&](const std::string& text) {
+    std::vector<std::string> found(std::sregex_token_iterator(text.begin(), text.end(), form), {});
+    // "%1" is filled by its number, "%s" and "%ld" in their order.
+    if (text.find("%1") != text.npos) std::ranges::sort(found);
+    return found;
+  };
+  for (const auto& module : fs::directory_iterator(MODULE_FOLDER)) {
+    SetLanguageModule(machine.Read(module.path()));
+    for (int number = 0; number <= UINT16_MAX; ++number) {
+      const std::string english = GetProgramText(number);
+      if (english.empty()) continue;
+      EXPECT_EQ(placeholders(GetText(number)), placeholders(english)) << GetText(number);
+    }
+  }
+  SetLanguageModule("");
 }
 
 TEST_F(Wizard, InstallsInTkWithReturnAlone) {
