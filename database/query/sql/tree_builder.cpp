@@ -80,7 +80,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   if (isOneTable && !isGrouped) CheckQualifiers(select, *rows);
   std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
   const size_t shown = columns.size();
-  if (!select.Distinct) AddReplacedColumns(select.SortSpecs, *rows, columns);
+  if (!select.Distinct) AddSortColumns(select.SortSpecs, *rows, isGrouped, columns);
   // Rows are put in order before TOP cuts them, by the order of the whole if it has to be.
   const bool isCut = select.TopCount >= 0;
   const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
@@ -227,17 +227,19 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
   return columns;
 }
 
-// ORDER BY may name a table's own column, while the select list has only the common column by which
-// USING or NATURAL has replaced it. Such columns are added under a name that no statement can use.
-void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
-                                         std::vector<TKRVOutputColumn>& columns) {
+// ORDER BY may name a column of GROUP BY that isn't selected, or a table's own column, while the
+// select list has only the common column by which USING or NATURAL has replaced it. Such columns
+// are added under a name that no statement can use, behind those of the select list, which are
+// found first.
+void TKRVTreeBuilder::AddSortColumns(const SortSpecs& order, const TKRVAO& rows, bool isGrouped,
+                                     std::vector<TKRVOutputColumn>& columns) {
   for (const TKRVSortSpecification& specification : order) {
-    if (specification.TableName.empty()) continue;
+    if (!isGrouped && specification.TableName.empty()) continue;
     const TKRVFieldLink* const field =
         rows.FindField(specification.TableName, specification.FieldName);
-    if (!field || !field->IsReplaced()) continue;
+    if (!field || !(isGrouped || field->IsReplaced())) continue;
     const bool isSelected = std::ranges::any_of(columns, [&](const TKRVOutputColumn& column) {
-      return column.Expression.IsEmpty() && column.Source.IsReplaced() &&
+      return column.Expression.IsEmpty() && column.Source.IsReplaced() == field->IsReplaced() &&
              rows.NumberOf(column.Source.Column) == field - rows.Fields.data();
     });
     if (isSelected) continue;
@@ -264,7 +266,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     const std::string& name = specification.FieldName;
     const TKRVFieldLink* field = nullptr;
     if (const std::optional<int64_t> number = specification.GetNumber()) {
-      if (*number < 1 || *number > static_cast<int64_t>(rows->Fields.size())) {
+      if (*number < 1 || *number > static_cast<int64_t>(rows->Fields.size()) ||
+          rows->Fields[static_cast<size_t>(*number - 1)].FieldName.starts_with('\0')) {
         throw EKRVException::CreateFmt(errors::OrderByNumberInvalid,
                                        "Invalid field number in ORDER BY clause: %d", *number);
       }

@@ -53,8 +53,8 @@ class TKRVTreeBuilder {
   void CheckNames(const TKRVExpression& late, TKRVAO& source, const TKRVAO& output) const;
   void CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) const;
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
-  static void AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
-                                 std::vector<TKRVOutputColumn>& columns);
+  static void AddSortColumns(const SortSpecs& order, const TKRVAO& rows, bool isGrouped,
+                             std::vector<TKRVOutputColumn>& columns);
   static Ptr KeepFirstColumns(Ptr rows, size_t count);
   Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
             int64_t limit = -1) const;
