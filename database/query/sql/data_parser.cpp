@@ -112,9 +112,11 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
     Fail(errors::UpdateSeparator,
          "Token ',' expected, but '%s' found at line %d, column %d. UPDATE reads other tables in "
          "subqueries: SET a = (SELECT a FROM u WHERE u.id = t.id) WHERE id IN (SELECT id FROM u)");
-  } else if (!Is(tktNone)) {
+  } else if (!Is(tktNone) && !Is(Keyword::Order)) {
     FailExpecting(errors::UpdateSeparator, ",");
   }
+  update->Order = TKRVSelectParser(Lexer, Host).ParseOrderBy();
+  LoadToken();
   ExpectEnd();
   return update;
 }

@@ -19,7 +19,7 @@ class TKRVDataParser : private TKRVStatementReader {
   std::unique_ptr<TKRVSQLCommand> ParseInsert();
 
   // UPDATE [MEMORY] table [[AS] pseudonym] [PASSWORD 'text']
-  //   SET column = value {, column = value} [WHERE condition]
+  //   SET column = value {, column = value} [WHERE condition] [ORDER BY column [DESC], …]
   std::unique_ptr<TKRVSQLCommand> ParseUpdate();
 
   // DELETE; the rest of its text is that of a SELECT * over one table.

@@ -423,7 +423,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     // they have read.
     for (TKRVExpression& value : Values) value.Bind({&rows});
     computed.clear();
-    TKRVRecordSelection records(*table, Condition, Pseudonym,
+    TKRVRecordSelection records(*table, Condition, Pseudonym, Order,
                                 readsOtherRecords ? compute : std::function<void()>());
     ChangeOrUndo(undo, [&] { RowsAffected = records.ForEach(change); });
   });

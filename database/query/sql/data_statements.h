@@ -44,6 +44,8 @@ class TKRVSQLUpdate final : public TKRVSQLCommand {
   bool HasQuotedNames = false;         // of fields, in double quotes
   std::vector<TKRVExpression> Values;  // one for each field
   TKRVExpression Condition;            // empty: all records
+  // In which the records change; empty: as they are stored.
+  std::vector<TKRVSortSpecification> Order;
 };
 
 class TKRVSQLDelete final : public TKRVSQLCommand {

@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "engine_error.h"
+#include "made_records.h"
 #include "native_errors.h"
+#include "row_store.h"
 #include "table_data.h"
 #include "table_rows.h"
 
@@ -69,10 +71,59 @@ void RequireNoOwnEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   });
 }
 
+// The records that the table's cursor finds, as rows that can be sorted: the values of the columns
+// in ORDER BY, and the record's ID.
+class TFoundRecords final : public TKRVAO {
+ public:
+  TFoundRecords(TOpenTable& table, std::string_view pseudonym,
+                const std::vector<TKRVSortSpecification>& order)
+      : table_(table), tableRows_(table.Cursor, pseudonym) {
+    tableRows_.Record = table.Record.Bytes();
+    for (const TKRVSortSpecification& by : order) {
+      TKRVColumn& column = columns_.emplace_back();
+      if (!tableRows_.FindColumn(by.TableName, by.FieldName, column)) {
+        throw EKRVException::CreateFmt(errors::OrderByFieldUnknown,
+                                       "Column '%s' from ORDER BY clause not found",
+                                       QualifiedName(by.TableName, by.FieldName));
+      }
+      values_.AddColumn({column.Declared, column.Length});
+    }
+    SetRecords({0, TKRVRecordID::kSize});
+    values_.Finish(&row_[0], this);
+    recordSizes_[0] = values_.RecordSize();
+    record_.resize(values_.RecordSize());
+    row_[0] = record_.data();
+    row_[1] = tableRows_.Record + table.Cursor.DataSize;
+    for (size_t i = 0; i < order.size(); ++i) {
+      if (values_.Column(i).Type == BaseType::Blob) continue;  // has no order
+      Order.emplace_back(*this, values_.Column(i), order[i].Descending);
+    }
+  }
+
+  std::vector<TSortColumn> Order;
+
+  void First() override { table_.Cursor.SetToBegin(); }
+
+ protected:
+  bool MakeRow() override {
+    if (table_.Cursor.GetNextRecords(table_.Record.Bytes(), 1) == 0) return false;
+    for (size_t i = 0; i < columns_.size(); ++i) values_.Copy(record_.data(), i, columns_[i]);
+    return true;
+  }
+
+ private:
+  TOpenTable& table_;
+  TKRVTableRows tableRows_;
+  std::vector<TKRVColumn> columns_;  // of the table, in the order of ORDER BY
+  TRecordLayout values_;
+  std::vector<std::byte> record_;
+};
+
 }  // namespace
 
 TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition,
                                          std::string_view pseudonym,
+                                         const std::vector<TKRVSortSpecification>& order,
                                          const std::function<void()>& onFound)
     : table_(table) {
   TKRVLocalCursor& cursor = table.Cursor;
@@ -81,6 +132,22 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
     rows->AreChanged = true;
     condition.BindToScan(std::move(rows));
     cursor.SetSQLFilterExpression(&condition);
+  }
+  if (!order.empty()) {
+    // `onFound` comes after sorting, so that a ROWNUM in it counts in this order.
+    TFoundRecords found(table, pseudonym, order);
+    TRowStore rows(!cursor.InMemory);
+    rows.Read(found);
+    rows.Sort(found.Order);
+    for (size_t i = 0; i < rows.Count(); ++i) records_.Add(TKRVRecordID::Read(rows[i][1]));
+    cursor.SetSQLFilterExpression(nullptr);
+    if (onFound) {
+      records_.ForEach([&](TKRVRecordID id) {
+        cursor.GoTo(id);
+        onFound();
+      });
+    }
+    return;
   }
   // With `onFound`, records are read one by one, since each must be the current one when it is
   // called.

@@ -4,8 +4,10 @@
 #include <functional>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "expression.h"
+#include "query_parts.h"
 #include "record_list.h"
 #include "sql_tables.h"
 
@@ -15,9 +17,10 @@ namespace krv {
 // back nor hide another.
 class TKRVRecordSelection {
  public:
-  // An empty condition selects all records. `onFound` is called for each while it is the current
-  // one.
+  // An empty condition selects all records. `order` sorts them as the ORDER BY of a SELECT does.
+  // `onFound` is called for each, in that order, while it is the current one.
   TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition, std::string_view pseudonym,
+                      const std::vector<TKRVSortSpecification>& order = {},
                       const std::function<void()>& onFound = {});
 
   // Calls `change` with the number of each record, which is then the cursor's current one, and

@@ -55,6 +55,9 @@ class TKRVSelectParser : private TKRVStatementReader {
   // Parses what follows SELECT * in the text: FROM, WHERE and so on. DELETE has the same syntax.
   std::unique_ptr<TKRVSelect> ParseClauses();
 
+  // Parses "[ORDER BY column [DESC], …]".
+  std::vector<TKRVSortSpecification> ParseOrderBy();
+
  private:
   using QueryPtr = std::unique_ptr<TKRVQueryExpression>;
 
@@ -72,7 +75,6 @@ class TKRVSelectParser : private TKRVStatementReader {
   bool ParseFactor(TKRVTableReference& reference);
   void ParseJoins(TKRVTableReference& reference);
   std::vector<TKRVFieldReference> ParseFieldList();
-  std::vector<TKRVSortSpecification> ParseOrderBy();
 };
 
 }  // namespace krv

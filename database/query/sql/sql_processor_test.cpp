@@ -552,6 +552,23 @@ TEST_F(Sql, ChangesRows) {
   });
 }
 
+TEST_F(Sql, ChangesRowsInOrder) {
+  Check({
+      {"UPDATE customers SET id = id + 1", "error -8"},
+      {"UPDATE customers SET id = id + 1 WHERE id >= 2 ORDER BY id DESC", "3 rows"},
+      {"SELECT id, name FROM customers", "1|Anna; 3|Ben; 4|Cleo; 5|Dan"},
+      {"UPDATE customers c SET id = ROWNUM + 10 ORDER BY c.city DESC, name DESC", "4 rows"},
+      {"SELECT id, name FROM customers ORDER BY id", "11|Ben; 12|Cleo; 13|Anna; 14|Dan"},
+      {"UPDATE customers SET id = ROWNUM + (SELECT MAX(id) FROM customers) ORDER BY name",
+       "4 rows"},
+      {"SELECT id, name FROM customers ORDER BY id", "15|Anna; 16|Ben; 17|Cleo; 18|Dan"},
+      {"UPDATE orders SET total = ROWNUM WHERE ROWNUM <= 3 ORDER BY note, id DESC", "3 rows"},
+      {"SELECT id, total FROM orders", "1|3; 2|1; 3|2; 4|7; 5|1"},
+      {"UPDATE customers SET id = 1 ORDER BY nobody", "error 30195"},
+      {"UPDATE customers SET id = 1 ORDER id", "error 30188"},
+  });
+}
+
 TEST_F(Sql, TreatsLargeObjectsAsValues) {
   const std::string longText(5000, 'q');
   const auto insert = [&](const char* id, const char* end) {
