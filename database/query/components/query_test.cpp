@@ -212,6 +212,25 @@ TEST_F(QueryTest, EditsALiveResult) {
   EXPECT_EQ(Show(query), "Bert 2 | ") << "and behind a table's name those of the table";
 }
 
+TEST_F(QueryTest, EditsAllColumnsOfOneTable) {
+  query.RequestLive = true;
+  const auto isLive = [&](const char* sql) {
+    query.SetSQL(sql);
+    query.Open();
+    return query.GetCanModify();
+  };
+  EXPECT_FALSE(isLive("SELECT p.*, name AS again FROM people p"));
+  EXPECT_FALSE(isLive("SELECT p.* FROM people p JOIN cities c ON p.city = c.id"));
+  EXPECT_THROW(isLive("SELECT q.* FROM people p"), EKRVException);
+  ASSERT_TRUE(isLive("SELECT p.* FROM people p WHERE p.city = 2"));
+  query.Edit();
+  query.FieldByName("name").SetAsString("Berta");
+  query.Post();
+  query.SetSQL("SELECT name FROM people WHERE city = 2");
+  query.Open();
+  EXPECT_EQ(Show(query), "Berta | ");
+}
+
 TEST_F(QueryTest, RefreshesACopyByRunningAgain) {
   query.SetSQL("SELECT COUNT(*) AS n FROM people");
   query.Open();

@@ -14,8 +14,8 @@ bool IsPlain(const TKRVSelect& select) {
          !select.TableRefs[0].Subquery && !select.Distinct && select.TopCount < 0 &&
          select.Into.TableName.empty() && select.GroupByFields.empty() &&
          select.HavingCondition.IsEmpty() && !select.WhereCondition.CountsRows() &&
-         std::ranges::none_of(select.SelectList, [](const TKRVSelectListItem& item) {
-           return item.IsExpression() || item.AllFields();
+         std::ranges::none_of(select.SelectList, [&](const TKRVSelectListItem& item) {
+           return item.IsExpression() || (item.AllFields() && select.SelectList.size() > 1);
          });
 }
 
@@ -79,7 +79,9 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
   TKRVColumn column;
   std::vector<std::string> names, aliases;
   for (const TKRVSelectListItem& item : select.SelectList) {
-    if (!rows.FindColumn(item.TableName, item.FieldName, column)) return false;
+    const std::string& name = item.AllFields() ? cursor.TableFieldDefs[0].Name : item.FieldName;
+    if (!rows.FindColumn(item.TableName, name, column)) return false;
+    if (item.AllFields()) break;  // the only item: all columns are shown already
     names.push_back(cursor.TableFieldDefs[column.FieldNo].Name);
     aliases.push_back(item.Pseudonym.empty() ? item.FieldName : item.Pseudonym);
   }
