@@ -41,6 +41,7 @@ constexpr TPictureWord kFirstTimeWord = kHH12;
 constexpr std::array<std::string_view, 12> kRomanMonths = {"I",   "II",   "III", "IV", "V",  "VI",
                                                            "VII", "VIII", "IX",  "X",  "XI", "XII"};
 
+// English in every locale: queries compare these names, and machines with other languages share databases.
 constexpr std::array<std::string_view, 12> kMonths = {
     "January", "February", "March",     "April",   "May",      "June",
     "July",    "August",   "September", "October", "November", "December"};
