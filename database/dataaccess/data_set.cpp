@@ -719,7 +719,8 @@ TField& TDataSet::AddDataField(const TFieldDef& def) {
 void TDataSet::BindDataField(TField& field) const {
   const TFieldDef* const column = FieldDefs.Find(field.FieldName);
   if (!column) RaiseFieldNotFound(field.FieldName);
-  if (FieldTypeToAdvancedType(column->DataType) != FieldTypeToAdvancedType(field.DataType)) {
+  // A counter may be declared as the integer that a copy of it is.
+  if (AdvancedTypeToBaseType(FieldTypeToAdvancedType(column->DataType)) != field.ValueType()) {
     DatabaseError("Type mismatch for field '" + field.DisplayName() + "'", this);
   }
   field.FieldNo = static_cast<int32_t>(column - FieldDefs.data() + 1);

@@ -229,6 +229,11 @@ TEST_F(QueryTest, EditsAllColumnsOfOneTable) {
   query.SetSQL("SELECT name FROM people WHERE city = 2");
   query.Open();
   EXPECT_EQ(Show(query), "Berta | ");
+
+  Run("CREATE TABLE orders (id AUTOINC PRIMARY KEY, total INTEGER)");
+  query.AddDataField({.Name = "id", .DataType = ftInteger});
+  EXPECT_TRUE(isLive("SELECT o.* FROM orders o")) << "with the fields that a copy has";
+  Run("DROP TABLE orders");
 }
 
 TEST_F(QueryTest, RefreshesACopyByRunningAgain) {

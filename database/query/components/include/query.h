@@ -41,10 +41,11 @@ class TKRVQuery : public TKRVDataSet {
   // that type. From a field, take GetValue(): AsDateTime() makes a TIME a moment of 1899-12-30.
   TParams Params;
   bool ParamCheck = true;  // otherwise Params are the application's own
-  // A SELECT over one table shall give the table itself, to be edited. Its rows move when the
-  // columns of ORDER BY change: a loop that raises these, also by SQL, may meet the same rows again,
-  // and never end. Details in order want an index on their master's number and the columns of ORDER
-  // BY: without it, the whole table is sorted for each master.
+  // A SELECT over one table shall give the table itself, to be edited, not a copy of its rows. What
+  // is deleted after Open() is gone from it. A loop that inserts rows, or raises the columns of ORDER
+  // BY, also by SQL, may meet the same rows again, and never end. Details in order want an index on
+  // their master's number and the columns of ORDER BY: without it, the whole table is sorted for each
+  // master.
   bool RequestLive = false;
 
   // Parameters without a value take that of the field with their name in this source's record. The fields of an empty
