@@ -620,6 +620,9 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   EXPECT_EQ(CodeOf(toUnicode, glyphs[4], KJTranslateDecompose), U(u"fi"));
   KJTranslator* toMac = KJNewTranslator(font, Predefined(KJEncodingMacintosh));
   EXPECT_EQ(Translate(toMac, "A\x92\xE4", nullptr).text, "A\xD5\x8A");
+  // The font's own encoding has another letter at the code that Windows has for ä.
+  KJTranslator* toOwn = KJNewTranslator(font, Predefined(KJEncodingFont));
+  EXPECT_EQ(Translate(toOwn, U(u"a\nä"), Predefined(KJEncodingUTF16BigEndian)).text, "a\n");
 
   KJFontDict* symbol = Find("StandardSymbolsPS");
   EXPECT_NE(Decode(symbol, u"α"), Glyphs{0});

@@ -109,7 +109,7 @@ class GlyphPath {
   }
 
   CodeRun TranslateCharacter(CodeBytes code, uint32_t glyph) {
-    const CodeRun transcoded = recoder_.Recode(code);
+    const CodeRun transcoded = Recoded(code, glyph);
     if (glyph == from_->NotdefGlyph()) return transcoded;
     const bool decomposes = job_.flags & KJTranslateDecompose;
     if (transcoded && !decomposes && IsFaithful(code, transcoded, glyph)) return transcoded;
@@ -119,6 +119,16 @@ class GlyphPath {
     if (IsBackslash(code, transcoded)) return Code::OneByte('\\');
     const Code variant = MacintoshVariant(byGlyph, glyph);
     return variant ? CodeRun(variant, byGlyph.equivalent) : byGlyph;
+  }
+
+  // The target's code for the same character. Without a recoder, only controls are known to be the
+  // same, and not in every target: some have CIDs or letters at these codes.
+  CodeRun Recoded(CodeBytes code, uint32_t glyph) const {
+    if (recoder_) return recoder_.Recode(code);
+    const bool keepsControls =
+        IsUnicodeText(job_.target) || IsPredefinedEncoding(job_.target, KJEncodingFont);
+    const std::optional<uint8_t> control = keepsControls ? ControlCode(code, glyph) : std::nullopt;
+    return control ? job_.Plain(*control) : Code();
   }
 
   std::optional<uint8_t> ControlCode(CodeBytes code, uint32_t glyph) const {

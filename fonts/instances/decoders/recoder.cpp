@@ -17,8 +17,10 @@ bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xF
 
 CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   if (IsCMapText(encoding, font)) return OfCMap(FindCMapObj(encoding.cmapName, font.context));
-  const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
-                        !IsPredefinedEncoding(encoding, KJEncodingFont);
+  // A Type 1 font's own encoding has other characters than the font's code page.
+  const bool isCustom =
+      encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
+      (!IsPredefinedEncoding(encoding, KJEncodingFont) || font.technology() == Technology::Type1);
   if (isCustom) return {};
   const int32_t codePage = GetEncodingCodePage(encoding, &font);
   // The private-use values that UCS-2 has for Macintosh characters matter to CJK fonts only.
