@@ -91,6 +91,11 @@ class Codes : public FontEngine {
     KJSetCIDEncoding(encoding, name, true);
     return encoding;
   }
+  KJEncoding* OfSubtable(int32_t platform, int32_t encodingID) {
+    KJEncoding* encoding = encodings_.emplace_back(KJNewEncoding());
+    KJSetTrueTypeEncoding(encoding, platform, encodingID, 0, -1);
+    return encoding;
+  }
   KJEncoding* OfCodePage(int32_t codePage) {
     KJEncoding* encoding = encodings_.emplace_back(KJNewEncoding());
     KJSetTrueTypeEncodingCodePage(encoding, codePage);
@@ -254,6 +259,18 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
   ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
   ExpectBothWays(Find("Pi"), Predefined(KJEncodingWindows), "Aa", {2, 3});
   ExpectBothWays(Find("Pi"), Predefined(KJEncodingUCS2BigEndian), U(u"Aa"), {2, 3});
+}
+
+TEST_F(Codes, TextIsTranslatedIntoTheCodesOfASubtable) {
+  StartWithCodedFonts();
+  const KJEncoding* encoding = OfSubtable(3, 1);
+  for (const auto& [name, characters] :
+       {std::pair("Unicode-JP", u"Aあ"), std::pair("UnicodeOnly", u"Aä")}) {
+    ExpectBothWays(Find(name), encoding, U(characters), {2, 3}, characters);
+  }
+  KJTranslator* translator = KJNewTranslator(Find("UnicodeOnly"), encoding);
+  EXPECT_EQ(Translate(translator, "A\nA", Predefined(KJEncodingWindows)).text, U(u"A\nA"));
+  KJDeleteTranslator(translator);
 }
 
 TEST_F(Codes, MissingGlyphsAreFoundByTheirKin) {
@@ -1031,6 +1048,16 @@ TEST_F(Codes, AComposedFontMayBeginWithLatin) {
     ExpectUnicodeBothWays(font, u"A中文一", glyphs);
     KJDeleteFont(context, font);
   }
+}
+
+TEST_F(Codes, AComposedFontsOwnCodesAreThoseOfItsFirstComponent) {
+  StartWithCodedFonts();
+  const char* components[] = {"Unicode-JP", "UnicodeOnly"};
+  KJFontDict* font = KJComposeFont(context, "Composed", components, nullptr, nullptr, 2);
+  ASSERT_NE(font, nullptr);
+  KJTranslator* toOwn = KJNewTranslator(font, Predefined(KJEncodingFontBuiltin));
+  EXPECT_EQ(Translate(toOwn, "A\x82\xA0", nullptr).text, "A\x82\xA0");
+  KJDeleteTranslator(toOwn);
 }
 
 TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {

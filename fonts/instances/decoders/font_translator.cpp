@@ -44,12 +44,17 @@ struct Job {
   }
   // The target's code for a value that stands for the same character in every encoding.
   Code Plain(unsigned value) const {
-    return IsUnicodeText(target) ? InTargetOrder(Code::TwoBytes(value)) : Code::OneByte(value);
+    const Code wide = InTargetOrder(Code::TwoBytes(value));
+    const bool isWide = IsUnicodeText(target) ||
+                        GetStringDecoder(font, &target)->Decode(wide.Bytes()).used == wide.Length();
+    return isWide ? wide : Code::OneByte(value);
   }
 };
 
 bool Decodes(StringDecoder& decoder, CodeBytes code, uint32_t glyph) {
-  const Decoded decoded = decoder.Decode(code);
+  // At the end of a text, one byte passes for a code even where codes have two.
+  const uint8_t byteAmidText[] = {code[0], 0};
+  const Decoded decoded = decoder.Decode(code.size() == 1 ? CodeBytes(byteAmidText) : code);
   return decoded.glyph == glyph && decoded.used == code.size();
 }
 
@@ -345,10 +350,8 @@ class FontTranslator final : public KJTranslator {
     GlyphCoder& coder = Coder();
     const Job job = {*font_, *encoding, *target_, coder, flags | kTranslateToLetters};
     const bool isCJK = IsCJKScript(font_->script);
-    // A CJK font without CMaps for its collection can only be translated by its glyphs. The same
-    // holds for text whose codes are glyph names.
-    const bool hasNames = encoding->kind == EncodingKind::Custom && !encoding->glyphNames.empty();
-    const bool hasCIDs = coder.CodesOfCIDs() && (!hasNames || encoding->cmapName);
+    // A CJK font without CMaps for its collection can only be translated by its glyphs.
+    const bool hasCIDs = coder.CodesOfCIDs() && IsOfCMap(*encoding) && IsOfCMap(*target_);
     if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !hasCIDs)) {
       return TranslateEach(source, output, flags, GlyphPath(job));
     }
@@ -385,6 +388,15 @@ class FontTranslator final : public KJTranslator {
     if (std::exchange(stale_, false)) coder_.reset();
     if (!coder_) coder_ = std::make_unique<GlyphCoder>(*font_, *target_, option_);
     return *coder_;
+  }
+
+  // Whether the codes of a CJK font's text are those of a CMap. Others are glyph names, or the codes
+  // of a subtable.
+  bool IsOfCMap(const KJEncoding& text) const {
+    if (text.cmapName) return true;
+    if (font_->technology() == Technology::TrueType)
+      return static_cast<bool>(CharacterSet::Of(text, *font_));
+    return text.kind != EncodingKind::Custom || text.glyphNames.empty();
   }
 
   // The ordering of a CMap's CIDs; those of an identity CMap are the font's.
