@@ -411,13 +411,10 @@ TEST_F(Codes, ABytesNameServesAChineseFontInEveryCall) {
   const KJEncoding* encoding = Predefined(KJEncodingWindowsBuiltin);
   const std::string text = "\xA9\x41";
   const Glyphs glyphs = Decode(font, u"©A");
-  EXPECT_EQ(Decode(font, text, encoding), glyphs);
+  ExpectBothWays(font, encoding, text, glyphs, u"©A");
   KJFontInst* const instance = KJCreateFontInstance(font, nullptr, nullptr, encoding, 0);
   EXPECT_EQ(KJGet1GlyphID(instance, BytesOf(text), 2, nullptr), glyphs[0]);
   KJDeleteFontInstance(instance);
-  KJTranslator* const translator = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
-  EXPECT_EQ(Translate(translator, text, encoding).text, U(u"©A"));
-  KJDeleteTranslator(translator);
 }
 
 TEST_F(Codes, GlyphsOfPresentationFormsAreLetters) {

@@ -395,7 +395,7 @@ class FontTranslator final : public KJTranslator {
   bool IsOfCMap(const KJEncoding& text) const {
     if (text.cmapName) return true;
     if (font_->technology() == Technology::TrueType)
-      return static_cast<bool>(CharacterSet::Of(text, *font_));
+      return !text.matchesTrueTypeNames && CharacterSet::Of(text, *font_);
     return text.kind != EncodingKind::Custom || text.glyphNames.empty();
   }
 

@@ -22,6 +22,11 @@ CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
       encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
       (!IsPredefinedEncoding(encoding, KJEncodingFont) || font.technology() == Technology::Type1);
   if (isCustom) return {};
+  // The encodings called "Builtin" name Western letters, whatever the script of a TrueType font. In
+  // CJK fonts they have no other characters.
+  if (encoding.kind != EncodingKind::Custom && encoding.matchesTrueTypeNames &&
+      font.technology() == Technology::TrueType && IsCJKScript(font.script))
+    return {encoding.kind == EncodingKind::Macintosh ? codepage::kMacRoman : codepage::kWestern};
   const int32_t codePage = GetEncodingCodePage(encoding, &font);
   // The private-use values that UCS-2 has for Macintosh characters matter to CJK fonts only.
   if (codePage == codepage::kUnicode2 && !IsCJKScript(font.script)) return {codepage::kUnicode};
