@@ -72,7 +72,7 @@ int RunReport::Run(const Step& work, const Step& cleanUp) {
     work();
   } catch (const CBsrException& error) {
     endEarly();
-    // With messages off, only the view names the error.
+    // With messages off, no box has named the error.
     if (!options_.errorMessages) Say(MessageOf(error, GetText));
     LogEnd(error);
     throw;
