@@ -254,6 +254,10 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
     ExpectBothWays(Find(name), OfCMap("Identity-H"), U(std::u16string{843, 634}), {3, 4});
   ExpectBothWays(Find("ShiftJIS2"), OfCMap("UniJIS-UCS2-H"), U(u"Aあ"), {2, 3}, u"Aあ");
   ExpectBothWays(Find("UniNamed"), OfCodePage(1252), "A\xB2", {2, 3}, u"A²");
+  // An OpenType font without an encoding of its own has that of its code page.
+  KJTranslator* toOwn = KJNewTranslator(Find("UniNamed"), Predefined(KJEncodingFont));
+  EXPECT_EQ(Translate(toOwn, U(u"–"), Predefined(KJEncodingUTF16BigEndian)).text, "\x96");
+  KJDeleteTranslator(toOwn);
   ExpectBothWays(Find("UniNamed"), OfCMap("UniJIS-UCS2-H"), U(u"AΩ"), {2, 4}, u"AΩ");
   ExpectUnicodeBothWays(Find("MacNamed"), u"Ł", {4});  // has a name but no code
   ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
@@ -270,6 +274,12 @@ TEST_F(Codes, TextIsTranslatedIntoTheCodesOfASubtable) {
   }
   KJTranslator* translator = KJNewTranslator(Find("UnicodeOnly"), encoding);
   EXPECT_EQ(Translate(translator, "A\nA", Predefined(KJEncodingWindows)).text, U(u"A\nA"));
+  KJDeleteTranslator(translator);
+  // The CIDs of a CJK font include no line break.
+  translator = KJNewTranslator(Find("Unicode-JP"), OfCMap("Identity-H"));
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  EXPECT_EQ(Translate(translator, U(u"A\n"), utf16, KJTranslateControls).text,
+            Translate(translator, U(u"A"), utf16).text);
   KJDeleteTranslator(translator);
 }
 
@@ -1055,6 +1065,16 @@ TEST_F(Codes, AComposedFontsOwnCodesAreThoseOfItsFirstComponent) {
   KJTranslator* toOwn = KJNewTranslator(font, Predefined(KJEncodingFontBuiltin));
   EXPECT_EQ(Translate(toOwn, "A\x82\xA0", nullptr).text, "A\x82\xA0");
   KJDeleteTranslator(toOwn);
+
+  std::vector<const char*> names(256);
+  KJBool keepsBuiltIn, matchesTrueTypeNames;
+  KJGetType1Encoding(Predefined(KJEncodingWindows), names.data(), &keepsBuiltIn,
+                     &matchesTrueTypeNames);
+  KJEncoding* byNames = OfCodePage(-1);
+  KJSetType1Encoding(byNames, names.data(), false, false);
+  KJTranslator* toNames = KJNewTranslator(font, byNames);
+  EXPECT_EQ(Translate(toNames, "A", Predefined(KJEncodingWindows)).text, "A");
+  KJDeleteTranslator(toNames);
 }
 
 TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {

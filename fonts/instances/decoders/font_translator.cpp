@@ -100,6 +100,8 @@ class GlyphPath {
   CodeRun Translate(CodeBytes code, uint32_t glyph) {
     if (job_.flags & (KJTranslateControls | KJTranslateEquivalents)) {
       if (const std::optional<uint8_t> control = ControlCode(code, glyph)) {
+        // An identity CMap would show it as the letter that has its value as CID.
+        if (IsCJKScript(job_.font.script) && IsIdentityEncoding(job_.target)) return {};
         return {job_.Plain(*control), !(job_.flags & KJTranslateControls)};
       }
     }
@@ -350,8 +352,10 @@ class FontTranslator final : public KJTranslator {
     GlyphCoder& coder = Coder();
     const Job job = {*font_, *encoding, *target_, coder, flags | kTranslateToLetters};
     const bool isCJK = IsCJKScript(font_->script);
+    // A target by glyph names or a subtable has codes of its own in TrueType fonts only.
+    const bool isIntoCMap = font_->technology() != Technology::TrueType || IsOfCMap(*target_);
     // A CJK font without CMaps for its collection can only be translated by its glyphs.
-    const bool hasCIDs = coder.CodesOfCIDs() && IsOfCMap(*encoding) && IsOfCMap(*target_);
+    const bool hasCIDs = coder.CodesOfCIDs() && IsOfCMap(*encoding) && isIntoCMap;
     if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !hasCIDs)) {
       return TranslateEach(source, output, flags, GlyphPath(job));
     }

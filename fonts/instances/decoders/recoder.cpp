@@ -1,5 +1,7 @@
 #include "recoder.h"
 
+#include <algorithm>
+#include <iterator>
 #include <new>
 
 #include "character_properties.h"
@@ -13,14 +15,21 @@ namespace {
 // Whether this UTF-16 text is one character beyond U+FFFF.
 bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xFC) == 0xD8; }
 
+// Whether the font's own encoding is that of a Type 1 font, with other characters than its code
+// page. OpenType fonts often have none.
+bool HasType1Encoding(KJFontDict& font) {
+  if (font.technology() != Technology::Type1) return false;
+  const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::defaulttype1encoding);
+  return names && std::ranges::count(names->items, atom::kNotdef) != std::ssize(names->items);
+}
+
 }  // namespace
 
 CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   if (IsCMapText(encoding, font)) return OfCMap(FindCMapObj(encoding.cmapName, font.context));
   // A Type 1 font's own encoding has other characters than the font's code page.
-  const bool isCustom =
-      encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
-      (!IsPredefinedEncoding(encoding, KJEncodingFont) || font.technology() == Technology::Type1);
+  const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
+                        (!IsPredefinedEncoding(encoding, KJEncodingFont) || HasType1Encoding(font));
   if (isCustom) return {};
   // The encodings called "Builtin" name Western letters, whatever the script of a TrueType font. In
   // CJK fonts they have no other characters.
