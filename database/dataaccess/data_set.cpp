@@ -719,7 +719,8 @@ TField& TDataSet::AddDataField(const TFieldDef& def) {
 void TDataSet::BindDataField(TField& field) const {
   const TFieldDef* const column = FieldDefs.Find(field.FieldName);
   if (!column) RaiseFieldNotFound(field.FieldName);
-  // A counter may be declared as the integer that a copy of it is.
+  // Queries show a counter as an integer when their rows are a copy: fields declared so fit the
+  // table's own, too.
   if (AdvancedTypeToBaseType(FieldTypeToAdvancedType(column->DataType)) != field.ValueType()) {
     DatabaseError("Type mismatch for field '" + field.DisplayName() + "'", this);
   }

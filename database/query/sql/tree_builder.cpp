@@ -266,6 +266,7 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     const std::string& name = specification.FieldName;
     const TKRVFieldLink* field = nullptr;
     if (const std::optional<int64_t> number = specification.GetNumber()) {
+      // The columns that AddSortColumns adds have no number.
       if (*number < 1 || *number > static_cast<int64_t>(rows->Fields.size()) ||
           rows->Fields[static_cast<size_t>(*number - 1)].FieldName.starts_with('\0')) {
         throw EKRVException::CreateFmt(errors::OrderByNumberInvalid,

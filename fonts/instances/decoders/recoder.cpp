@@ -1,7 +1,6 @@
 #include "recoder.h"
 
 #include <algorithm>
-#include <iterator>
 #include <new>
 
 #include "character_properties.h"
@@ -20,7 +19,8 @@ bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xF
 bool HasType1Encoding(KJFontDict& font) {
   if (font.technology() != Technology::Type1) return false;
   const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::defaulttype1encoding);
-  return names && std::ranges::count(names->items, atom::kNotdef) != std::ssize(names->items);
+  return names &&
+         std::ranges::any_of(names->items, [](Atom name) { return name != atom::kNotdef; });
 }
 
 }  // namespace
